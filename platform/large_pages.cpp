@@ -41,4 +41,10 @@ void* map_memory(size_t size, bool is_fully_used) {
 
 void unmap_memory(void* memory, size_t size) { munmap(memory, size); }
 
+void request_large_pages(void* memory, size_t size) {
+  const size_t offset = bytes_to_large_page(memory);
+  if (size < offset + large_page_size) return;
+  madvise(static_cast<std::byte*>(memory) + offset, (size - offset) & ~(large_page_size - 1), MADV_HUGEPAGE);
+}
+
 }  // namespace velt::platform

@@ -14,4 +14,7 @@ inline constexpr size_t large_page_size = size_t{2} << 20;
 void* map_memory(size_t size, bool is_fully_used);
 void unmap_memory(void* memory, size_t size);
 
+// Requests large pages for a new block of the heap that will be written.
+void request_large_pages(void* memory, size_t size);
+
 }  // namespace velt::platform

@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "graph/compiler/tensor.h"
+#include "platform/large_pages.h"
 
 #include <algorithm>
 #include <atomic>
@@ -27,6 +28,15 @@ uint64_t hash_descriptor(const ConstantDescriptor& descriptor) {
   for (int64_t size : descriptor.shape) hash = combine_hash(hash, uint64_t(size));
   for (int64_t stride : descriptor.strides) hash = combine_hash(hash, uint64_t(stride));
   return hash;
+}
+
+// Returns memory for the data of a constant. With small pages, page faults can take longer than the computation.
+std::vector<std::byte> allocate_data(size_t byte_size) {
+  std::vector<std::byte> data;
+  data.reserve(byte_size);
+  platform::request_large_pages(data.data(), byte_size);
+  data.resize(byte_size);
+  return data;
 }
 
 }  // namespace
@@ -182,7 +192,7 @@ bool ConstantSource::generate_into(std::span<std::byte> destination) const {
     // generators read the result, or if `destination` has another size.
     const bool writes_to_destination =
         source == this && gen.pending_consumer_count == 0 && destination.size() == byte_size();
-    if (!writes_to_destination) gen.cached_result.resize(source->byte_size());
+    if (!writes_to_destination) gen.cached_result = allocate_data(source->byte_size());
     succeeded = source->run_generator(writes_to_destination ? destination.data() : gen.cached_result.data());
     if (!succeeded) break;
   }
@@ -216,7 +226,7 @@ bool ConstantSource::run_generator(std::byte* result) const {
 }
 
 std::vector<std::byte> ConstantSource::materialize() const {
-  std::vector<std::byte> data(byte_size());
+  std::vector<std::byte> data = allocate_data(byte_size());
   if (!read_into(data)) data.clear();
   return data;
 }
