@@ -19,9 +19,17 @@ struct pixel_area {
   // whether packed rows are in the order [row][image] instead of [image][row]
   bool are_images_interleaved;
 
-  size_t pixel_count() const { return images.size() * rows.size() * columns.size(); }
-  size_t row_stride() const { return columns.size() * (are_images_interleaved ? images.size() : 1); }
-  size_t image_stride() const { return columns.size() * (are_images_interleaved ? 1 : rows.size()); }
+  // Returns the size of the packed area, including the padding between images.
+  size_t pixel_count() const {
+    return are_images_interleaved ? rows.size() * row_stride() : images.size() * image_stride();
+  }
+  size_t row_stride() const { return are_images_interleaved ? images.size() * image_stride() : columns.size(); }
+  // A column is often read in all images before the next one. So the distance between images isn't a multiple of 16
+  // pixels, or they would evict each other from L1.
+  size_t image_stride() const {
+    const size_t pixels = columns.size() * (are_images_interleaved ? 1 : rows.size());
+    return images.size() > 1 && pixels % 16 == 0 ? pixels + 1 : pixels;
+  }
   // Returns the index of a pixel in the packed area. Also accepts the position after the last pixel.
   size_t pixel_index(size_t image, size_t row, size_t column) const {
     return (image - images.begin) * image_stride() + (row - rows.begin) * row_stride() + column - columns.begin;

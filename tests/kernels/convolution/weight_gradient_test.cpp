@@ -259,6 +259,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const int64_t step : {1, 2})
     check_gradient({5, 1, 11, 7, make_axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
                     make_axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
+  // The same with 48 columns, for which packed images have padding between them.
+  check_gradient({5, 1, 11, 7, make_axis(30, 3, 1, 1, 1), make_axis(48, 3, 1, 1, 1), 3});
   // The same for the last columns, in strips of eight rows.
   check_gradient({40, 1, 7, 4, make_axis(24, 3, 1, 1, 1), make_axis(29, 3, 1, 1, 1), 1});
   // Narrow images, whose strips have the columns of both passes.
