@@ -1,4 +1,4 @@
-/* What the training examples share: descriptors, and parameters that learn with Adam. */
+/* What the training examples share: descriptors, and parameters that learn with Adam. Also compiles as C++20. */
 #include <velt/velt.h>
 
 #include <stdlib.h>
@@ -16,7 +16,7 @@ typedef struct { size_t size; float *values, *gradient, *moments[2]; } parameter
 static const filter_parameters in_place = {.flags = VELTFlagsUseClientPtr};
 
 static inline int make_parameter(parameter* p, VELTRandomGenerator random, size_t size, float deviation) {
-  float* const memory = calloc(4 * size, sizeof *memory);
+  float* const memory = (float*)calloc(4 * size, sizeof *memory);
   *p = (parameter){size, memory, memory + size, {memory + 2 * size, memory + 3 * size}};
   const VELTNDArrayDescriptor values = vector(size, p->values);
   return !memory || (deviation > 0 && VELTRandomFillNormalFloat(random, &values, 0, deviation));
