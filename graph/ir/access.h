@@ -82,6 +82,12 @@ inline std::span<const IR::SerializedOperationV3> get_subgraph_operations(const 
   const auto [begin, end] = graph.subgraphs[subgraph].operations();
   return graph.operations.subspan(begin, end - begin);
 }
+// Returns the operations of a subgraph and of all subgraphs nested in it.
+inline std::span<const IR::SerializedOperationV3> get_nested_operations(const GraphView& graph, uint32_t subgraph) {
+  const IR::SerializedSubgraph& first = graph.subgraphs[subgraph];
+  const IR::SerializedSubgraph& last = graph.subgraphs[first.last_nested];
+  return graph.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
+}
 
 // Return a text from the debug information, or "<no debug info>" if the graph has none.
 const char* get_op_description(const GraphView& graph, uint64_t operation);

@@ -166,9 +166,8 @@ class TracingHooks {
         finds_non_finite_values_(context.settings.nan_inf_checks),
         execution_name_(name) {
     last_writers_.resize(context.tensors.size());
-    for (uint32_t i = subgraph; i <= context.subgraphs[subgraph].last_nested; ++i)
-      for (const IR::SerializedOperationV3& op : get_subgraph_operations(context_, i))
-        for (const IR::TensorId id : get_op_outputs(context_, op)) last_writers_[id.index()] = &op;
+    for (const IR::SerializedOperationV3& op : get_nested_operations(context_, subgraph))
+      for (const IR::TensorId id : get_op_outputs(context_, op)) last_writers_[id.index()] = &op;
   }
 
   // Prints the hash of each input. Returns false if an input has no data.
@@ -244,12 +243,14 @@ class TracingHooks {
       expected = expected_values_->find(execution_name_ + name);
     }
     if (expected == expected_values_->end()) {
-      // A product of a matrix and a vector is written through a view of another rank. The caller knows its target.
+      // The product of a matrix and a vector is written through a view of another rank. The caller only knows the name
+      // of the view's target.
       const IR::SerializedTensor& target = get_storage_root(context_, id);
-      const TracedTensor whole = make_traced_tensor(target);
-      const bool is_whole = !last_writers_[target.id.index()] && element_count(whole) == element_count(tensor);
-      if (is_whole && expected_values_->contains(execution_name_ + tensor_name(target.id)))
-        return print_comparison(target.id, whole);
+      const TracedTensor traced_target = make_traced_tensor(target);
+      const bool covers_target =
+          !last_writers_[target.id.index()] && element_count(tensor) == element_count(traced_target);
+      if (covers_target && expected_values_->contains(execution_name_ + tensor_name(target.id)))
+        return print_comparison(target.id, traced_target);
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
                   printf_integer{id.word});
       return;

@@ -128,13 +128,6 @@ bool op_fits_plan(const GraphInternal& context, const IR::SerializedOperationV3&
   return true;
 }
 
-// Returns the operations of a subgraph and of all subgraphs nested in it.
-std::span<const IR::SerializedOperationV3> get_nested_operations(const GraphInternal& context, uint32_t subgraph) {
-  const IR::SerializedSubgraph& first = context.subgraphs[subgraph];
-  const IR::SerializedSubgraph& last = context.subgraphs[first.last_nested];
-  return context.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
-}
-
 // Whether the results of a subgraph and of the subgraphs nested in it still fit into their planned memory.
 bool subgraph_fits_plan(const GraphInternal& context, uint32_t subgraph) {
   return std::ranges::all_of(get_nested_operations(context, subgraph),
