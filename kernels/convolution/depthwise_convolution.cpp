@@ -8,6 +8,7 @@
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/rows.h"
+#include "kernels/convolution/small_kernel.h"
 #include "kernels/convolution/term_kernels.h"
 #include "platform/parallel.h"
 
@@ -255,11 +256,15 @@ class depthwise_convolution {
   void convolve_undilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
                           const channel_rows& out) const {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
-    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    const bool has_small_kernel_order = conv_.has_small_kernel_order;
+    const bool has_activation = conv_.activation.function != VELTActivationFunctionIdentity;
+    // With the order of small kernels, ReLU keeps results of -0, which convolve_kernel would replace by 0.
+    const kernel_activation activation = has_small_kernel_order ? kernel_activation{.is_supported = !has_activation}
+                                                                : kernel_activation_of(conv_.activation);
     // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
     const int64_t kernel_size = (conv_.x_axis.window_size - 3) / 2;
-    const auto convolve_kernel = conv_.has_small_kernel_order ? kernels_.convolve_small[kernel_size]
-                                                              : kernels_.convolve[kernel_size][conv_.x_axis.step - 1];
+    const auto convolve_kernel = has_small_kernel_order ? kernels_.convolve_small[kernel_size]
+                                                        : kernels_.convolve[kernel_size][conv_.x_axis.step - 1];
     // Kernels read `zeros` instead of input rows that are in the padding. Like a copied input row, it begins with
     // left_padding_ floats for the padding at the left.
     convolve_kernel({.in = in.data,
@@ -274,14 +279,15 @@ class depthwise_convolution {
                      .channel_count = chunk.channel_count,
                      .weights = weights + chunk.first_channel * conv_.tap_count(),
                      .bias = conv_.bias ? conv_.bias + chunk.first_channel : nullptr,
-                     .starts_with_bias = conv_.has_small_kernel_order || conv_.initial_sum != sum_start::zero,
+                     .starts_with_bias = has_small_kernel_order || conv_.initial_sum != sum_start::zero,
                      .is_clamped = activation.is_clamped,
                      .max_value = activation.max_value});
     if (activation.is_supported) return;
     for (size_t c = 0; c < chunk.channel_count; ++c)
       for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y) {
         float* const results = out.row_ptr(c, y);
-        apply_bias_and_activation(results, conv_.activation, conv_.output_width(), no_bias);
+        if (has_small_kernel_order) apply_small_kernel_activation(conv_.activation, results, conv_.output_width());
+        else apply_bias_and_activation(results, conv_.activation, conv_.output_width(), no_bias);
       }
   }
 
@@ -386,7 +392,6 @@ constexpr convolution_algorithm small_kernels_in_place = {
       // 5 x 5 kernels add the products of narrow inputs in other orders.
       const bool has_order = x_axis.window_size == 3 || x_axis.in_size > 9;
       return conv.has_small_kernel_order && is_undilated && has_order && has_depthwise_kernel(conv) &&
-             conv.activation.function == VELTActivationFunctionIdentity &&
              select_kernels_for_cpu(depthwise_table).has_masked_loads;
     }};
 

@@ -647,7 +647,7 @@ void convolve_small_5x5(const depthwise_args& args) {
   prefix_args.weights = weights;
   const int64_t padding = args.x_axis.padding_before;
   convolve_column_vector<5, 1, true>(prefix_args, 0, 0, prefix_reader{{padding, args.x_axis.in_size + padding}},
-                                     result_writer{8});
+                                     result_writer{std::min<int64_t>(8, args.x_axis.out_size)});
 }
 
 template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {

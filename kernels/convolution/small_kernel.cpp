@@ -150,9 +150,13 @@ void convolve_small_kernel(const small_kernel_args& args) {
     row = end_row;
   }
   const size_t sum_count = (args.row_count - 1) * args.row_stride + args.conv.output_width();
-  // The sums started with the bias, so only the activation is left. apply_relu keeps results of -0.
-  if (args.conv.activation.function == VELTActivationFunctionReLU) return apply_relu(args.sums, sum_count);
-  apply_bias_and_activation(args.sums, args.conv.activation, sum_count, no_bias);
+  apply_small_kernel_activation(args.conv.activation, args.sums, sum_count);
+}
+
+// The sums started with the bias, so only the activation is left.
+void apply_small_kernel_activation(const VELTActivation& activation, float* values, size_t n) {
+  if (activation.function == VELTActivationFunctionReLU) return apply_relu(values, n);
+  apply_bias_and_activation(values, activation, n, no_bias);
 }
 
 }  // namespace velt

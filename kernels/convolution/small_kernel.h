@@ -27,4 +27,7 @@ struct small_kernel_args {
 // Computes the results of some output rows, including bias and activation.
 void convolve_small_kernel(const small_kernel_args& args);
 
+// Applies the activation to finished sums. Unlike in other layers, ReLU keeps results of -0.
+void apply_small_kernel_activation(const VELTActivation& activation, float* values, size_t n);
+
 }  // namespace velt

@@ -427,13 +427,14 @@ TEST(Convolution, SmallKernelsHaveTheirOrders) {
           if (height == 9) test_layer.flip_weights();
           else test_layer.use_panels(false);
           test_layer.conv.has_small_kernel_order = true;
-          test_layer.conv.activation = {};
+          const bool has_relu = height == 80;                        // the default activation of `layer`
+          if (!has_relu) test_layer.conv.activation = {};
           ASSERT_EQ(convolve(test_layer.conv), 0);
           for (int64_t y = 0; y < height; ++y)
             for (int64_t x = 0; x < width; ++x)
               ASSERT_EQ(*static_cast<const float*>(
                             test_layer.conv.output.element_ptr(0, 0, static_cast<size_t>(y), static_cast<size_t>(x))),
-                        expected_small(test_layer, y, x))
+                        std::max(has_relu ? 0 : -INFINITY, expected_small(test_layer, y, x)))
                   << window << " step " << step << ", " << width << " x " << height << ": " << x << " " << y;
         }
 }
