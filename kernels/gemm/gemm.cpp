@@ -146,7 +146,18 @@ bool are_types_supported(const gemm_product& gemm) {
          (!gemm.bias.data || is_gemm_float(gemm.bias.type_index));
 }
 
+// Whether the order of additions that gemm_kernels.h defines is that of k for all elements of C.
+bool always_adds_in_order(size_t m, size_t n, size_t k) {
+  const bool has_full_row_groups = m % 8 == 0, has_full_column_groups = n % 8 == 0;
+  if (has_full_row_groups && has_full_column_groups) return k <= k_block_size;
+  return k <= (has_full_row_groups || has_full_column_groups ? 3 : 2);
+}
+
 }  // namespace
+
+bool can_add_in_order(size_t m, size_t n, size_t k, bool has_fp32_operands) {
+  return always_adds_in_order(m, n, k) || (has_fp32_operands && k > 0 && k <= max_small_k);
+}
 
 // Splits the products into tasks, and computes each with the algorithm that is fastest for the sizes and layouts.
 // `options.batch` has a position for each product, with the offsets of its matrices.
@@ -163,7 +174,8 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
                     .n = c.size[1],
                     .k = a.size[1],
                     .alpha = options.alpha,
-                    .beta = options.beta};
+                    .beta = options.beta,
+                    .in_order = options.in_order && !always_adds_in_order(c.size[0], c.size[1], a.size[1])};
   if (!are_types_supported(gemm) || c.stride[0] != 1) return -1;
   if (gemm.m == 1) gemm.a.stride[0] = 1;               // not used, but with 1, A counts as contiguous
   loop_nest<3> nest = batch;

@@ -22,6 +22,8 @@ struct gemm_options {
   // offsets, in elements, from one c, a and b to the next, in this order. Its run length has to be 1. The matrices c
   // must not overlap.
   const loop_nest<3>* batch = nullptr;
+  // Adds the products of each sum one by one, in the order of k. `can_add_in_order` has to be true.
+  bool in_order = false;
   size_t threads = 0;                            // maximum number of threads, or 0 for all cores
 };
 
@@ -33,6 +35,10 @@ struct gemm_options {
 //
 // Returns 0 on success. Returns -1 without writing c if an element type isn't supported, or if c isn't column-major.
 int gemm(const view& a, const view& b, const view& c, const gemm_options& options = {});
+
+// Whether `gemm` supports the option `in_order` for an alpha of 1 and these sizes. Other operands than fp32 need sizes
+// for which the order of additions is always this one.
+bool can_add_in_order(size_t m, size_t n, size_t k, bool has_fp32_operands);
 
 // Returns the dot product of two strided vectors of n elements. As in BLAS, a vector with a negative increment is read
 // from its last element to its first.

@@ -508,8 +508,8 @@ void accumulate_panel_product(const gemm_panel& block) {
 // --- Small k ----------------------------------------------------------------------------------------
 
 // Computes up to eight rows of C. For each column of A, a register has the elements in these rows. K is the number of
-// columns, so that all loops over them are unrolled.
-template <size_t K> class small_k_rows {
+// columns, so that all loops over them are unrolled. With `InOrder`, the products of all sums are added one by one.
+template <size_t K, bool InOrder> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first_row_index)
       : block(args), first_row(first_row_index), row_count(std::min<size_t>(args.m - first_row_index, 8)) {
@@ -526,13 +526,18 @@ template <size_t K> class small_k_rows {
   }
 
   void compute_rows() const {
+    if constexpr (InOrder) {
+      if (row_count == 8) compute_columns(0, block.n, [&](const float* b) { return sum_in_order(b); });
+      else compute_columns_of_few_rows(block.n);
+      return;
+    }
     const size_t columns_rounded_to_8 = block.n / 8 * 8;
     if (row_count == 8) {
       compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
       compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
       return;
     }
-    if (columns_rounded_to_8 > 0) compute_full_groups_of_columns(columns_rounded_to_8);
+    if (columns_rounded_to_8 > 0) compute_columns_of_few_rows(columns_rounded_to_8);
     compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_sdot_order(b); });
   }
 
@@ -579,8 +584,11 @@ template <size_t K> class small_k_rows {
     return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
-  // Computes the columns before `end`, a multiple of 8, for fewer than 8 rows.
-  void compute_full_groups_of_columns(size_t end) const {
+  // Whether the sums of fewer than 8 rows are those of `sum_in_four_parts`, at least in full groups of 8 columns.
+  static constexpr bool sums_rows_in_four_parts = K >= 4 && !InOrder;
+
+  // Computes the columns before `end` for fewer than 8 rows. `end` is a multiple of 8, unless the sums are in order.
+  void compute_columns_of_few_rows(size_t end) const {
     // compute_columns_by_sixteen isn't inlined. Its call takes as long as the product of two 3 x 3 matrices, so it is
     // skipped for few columns.
     const size_t computed_columns = end < 16 ? 0 : compute_columns_by_sixteen(end);
@@ -588,7 +596,7 @@ template <size_t K> class small_k_rows {
       const size_t next_column = computed_columns > 0 ? computed_columns : compute_contiguous_columns(end, compute_sum);
       compute_columns(next_column, end, compute_sum);
     };
-    if (K >= 4) return compute_other_columns([&](const float* b) { return sum_in_four_parts(b); });
+    if (sums_rows_in_four_parts) return compute_other_columns([&](const float* b) { return sum_in_four_parts(b); });
     // With a smaller k, B has for example points with two or three coordinates. Stores to C can't alias this copy of A,
     // so it stays in registers.
     compute_other_columns([copy = *this](const float* b) { return copy.sum_in_order(b); });
@@ -619,8 +627,8 @@ template <size_t K> class small_k_rows {
   // contiguous columns, so element (r, j) is at c[r + j * Rows]. a[p] has column p of A. `transpose_rows` reads sixteen
   // columns of B, with K elements each, and stores row p of them in b_rows[p].
   //
-  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` from K = 4 on. Both begin with 0,
-  // so that a sum is never -0.
+  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` if `sums_rows_in_four_parts`. Both
+  // begin with 0, so that a sum is never -0.
   template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
     // Local copies, which stores to C can't alias.
     const small_k_rows copy = *this;
@@ -633,7 +641,8 @@ template <size_t K> class small_k_rows {
       for (size_t r = 0; r < Rows; ++r) {
         const auto multiply = [&](size_t p) { return sixteen_lanes(copy.a[p].raw[r]) * b_rows[p]; };
         sixteen_lanes sum = sixteen_lanes(0.0f) + multiply(0);
-        constexpr size_t grouped_count = K / 4 * 4;  // products that are added to four partial sums
+        // the number of products that are added to four partial sums
+        constexpr size_t grouped_count = sums_rows_in_four_parts ? K / 4 * 4 : 0;
         if constexpr (grouped_count > 0) {
           sixteen_lanes other_sums[] = {multiply(1), multiply(2), multiply(3)};
           if constexpr (grouped_count == 8) {
@@ -658,7 +667,7 @@ template <size_t K> class small_k_rows {
   // would reach beyond column `end`.
   template <class F> size_t compute_contiguous_columns(size_t end, F compute_sum) const {
     if (block.output.old_c || block.output.bias || block.output.ldc != row_count) return 0;
-    const size_t column_count = end - 7 / row_count, ldc = row_count;
+    const size_t column_count = end - std::min(end, 7 / row_count), ldc = row_count;
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b;
     float* c = block.output.c;
@@ -698,15 +707,16 @@ template <size_t K> class small_k_rows {
 
 // Computes all products of a batch. K is the template argument of `small_k_rows`. Aligned to a cache line, because the
 // time of the short loops depends on their address by up to 30 %.
-template <size_t K> [[gnu::noinline, gnu::aligned(64)]] void multiply_small_k_batch(gemm_small_k& batch) {
+template <size_t K, bool InOrder>
+[[gnu::noinline, gnu::aligned(64)]] void multiply_small_k_batch(gemm_small_k& batch) {
   for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
-    for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<K>(batch_item, i).compute_rows();
+    for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<K, InOrder>(batch_item, i).compute_rows();
   });
 }
 
-void multiply_small_k(gemm_small_k batch) {
+template <bool InOrder> void multiply_small_k(gemm_small_k batch) {
   static constexpr auto functions = []<size_t... index>(std::index_sequence<index...>) {
-    return std::array{multiply_small_k_batch<index + 1>...};
+    return std::array{multiply_small_k_batch<index + 1, InOrder>...};
   }(std::make_index_sequence<max_small_k>{});
   functions[batch.k - 1](batch);
 }
@@ -1003,7 +1013,8 @@ constexpr gemm_element_kernels integer_kernels = {
 constinit const gemm_kernels gemm_table = {
     multiply_panels,
     accumulate_panel_product,
-    multiply_small_k,
+    multiply_small_k<false>,
+    multiply_small_k<true>,
     store_outer_products,
     add_four_partial_sums,
     sdot,

@@ -144,6 +144,8 @@ struct gemm_kernels {
   // Computes products like `multiply_panels`, but for a k of 1 to max_small_k, for which packing the operands would
   // take longer than multiplying them.
   void (*multiply_small_k)(gemm_small_k);
+  // Computes the same, but adds the products of all sums one by one.
+  void (*multiply_small_k_in_order)(gemm_small_k);
   // store_outer_products stores the sums of add_outer_products in C, with the epilogue. The columns of C and the bias
   // must have space for full groups of 8 rows. If each element has four partial sums, one for each remainder of the
   // column index in A modulo 4, add_four_partial_sums has to add them first. It expects them as four adjacent arrays of

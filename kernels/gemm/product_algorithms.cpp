@@ -380,13 +380,14 @@ void multiply_packed(const gemm_product& gemm) {
 // --- Small k ----------------------------------------------------------------------------------------
 
 void multiply_small_k_fp32(const gemm_product& gemm) {
-  select_kernels_for_cpu(gemm_table)
-      .multiply_small_k({make_unpacked_block(gemm),
-                         {.batch_count = gemm.batch_count, .batch_stride = gemm.batch_stride},
-                         fp32_ptr(gemm.a),
-                         gemm.a.stride[0],
-                         gemm.a.stride[1],
-                         gemm.b.stride[0]});
+  const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
+  const auto multiply = gemm.in_order ? kernels.multiply_small_k_in_order : kernels.multiply_small_k;
+  multiply({make_unpacked_block(gemm),
+            {.batch_count = gemm.batch_count, .batch_stride = gemm.batch_stride},
+            fp32_ptr(gemm.a),
+            gemm.a.stride[0],
+            gemm.a.stride[1],
+            gemm.b.stride[0]});
 }
 
 // Whether each matrix of a batch is contiguous, and the next one either follows without a gap or is the same matrix.
@@ -573,6 +574,9 @@ void multiply_single_row_in_place(const gemm_product& gemm) {
 }
 
 constexpr size_t unlimited = SIZE_MAX;
+// Computes products with `in_order`.
+constexpr gemm_algorithm in_order_algorithm = {
+    "in order", is_small_k, always_true, unlimited, unlimited, multiply_small_k_fp32};
 
 }  // namespace
 
@@ -589,6 +593,7 @@ constinit const std::array<gemm_algorithm, 7> gemm_algorithms = {{
 }};
 
 const gemm_algorithm& choose_gemm_algorithm(const gemm_product& gemm) {
+  if (gemm.in_order) return in_order_algorithm;
   return *std::find_if(gemm_algorithms.begin(), gemm_algorithms.end(), [&](const gemm_algorithm& algorithm) {
     return algorithm.supports(gemm) && algorithm.is_fast(gemm);
   });

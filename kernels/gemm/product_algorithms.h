@@ -14,6 +14,7 @@ struct gemm_product {
   matrix a, b, c, bias;
   size_t m = 0, n = 0, k = 0;
   float alpha = 1, beta = 0;
+  bool in_order = false;                     // adds the products of all sums one by one, see `can_add_in_order`
   size_t batch_count = 1;
   std::array<ptrdiff_t, 3> batch_stride{};   // offsets from one C, A and B of the batch to the next, in elements
 
