@@ -17,11 +17,7 @@
 namespace velt {
 namespace {
 
-// A dimension of the output: its size, and its stride in each tensor in elements.
-struct dimension {
-  size_t size = 1;
-  ptrdiff_t out_stride = 0, a_stride = 0, b_stride = 0;
-};
+using dimension = contraction_dimension;
 
 // The number of terms that are packed at a time. This is 8 less than a panel holds, since packing writes full groups of
 // 8 floats.
@@ -29,7 +25,6 @@ constexpr size_t max_panel_terms = k_block_size - 8;
 constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // maximum size of an output tile
 constexpr size_t max_l1_rows = 32;                 // maximum number of rows of a tile whose packed panels stay in L1
 constexpr size_t register_rows = 8;                // fewer rows don't fill a register, so each result is summed alone
-constexpr size_t max_short_sum_terms = 3;          // `gemm` adds up to 3 terms in order
 constexpr size_t min_packed_terms = 8;             // packing the operands of shorter sums takes longer than it saves
 // Maximum number of terms in an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
 constexpr size_t max_sum_terms = 1 << 16;
@@ -118,50 +113,33 @@ class output_dimension_search {
   bool prefers_contiguous_a_ = false, prefers_contiguous_b_ = false;
 };
 
-// The loops that compute a contraction.
-// - If `is_matrix_product`, only operand a varies along `row_dim`, and only operand b varies along `column_dim`. So
-//   each loaded element is used for many results.
-// - Otherwise, there is a single column, and `row_dim` is a contiguous dimension if possible.
-struct contraction_plan {
-  contraction_params& params;                // modified by the constructor
-  bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  // If `gemm` computes the sums, `inner_dim` is the summed dimension of the matrix product, and has been removed from
-  // `sum_nest`. Otherwise, its size is 1.
-  dimension row_dim, column_dim, inner_dim;
-  loop_nest<3>& batch = params.output_nest;  // output dimensions other than `row_dim` and `column_dim`
-  // Loops over output dimensions with stride 0: the results at all their positions are added to the same elements. The
-  // strides are those of a and b.
-  loop_nest<2> accumulation_nest;
-  // If `contiguous_dimension` isn't 0, each result is summed separately, from transposed copies of the operands. It is
-  // then the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops
-  // have `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
-  size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
+// Whether the operands can be multiplied without packing. Both need contiguous rows of fp32 elements, and the same
+// stride between terms.
+bool can_multiply_unpacked(const contraction_plan& plan) {
+  const contraction_params& params = plan.params;
+  const dimension& row_dim = plan.row_dim;
+  const auto& [a_strides, b_strides] = params.sum_nest.stride;
+  return !plan.is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
+         params.b_type == VELTDataTypeFloat32 && row_dim.a_stride == 1 && row_dim.b_stride == 1 &&
+         row_dim.size % 8 == 0 && a_strides[0] > 0 && a_strides[0] == b_strides[0] &&
+         params.sum_nest.run_count() < max_sum_terms;
+}
 
-  explicit contraction_plan(contraction_params& contraction) : params(contraction) {
+// Returns the number of rows in a tile. Long sums have tiles with fewer rows, so that their packed panels stay in L1.
+size_t rows_per_tile(const contraction_plan& plan) {
+  if (can_multiply_unpacked(plan)) return max_tile_rows;
+  if (plan.is_matrix_product) return plan.column_dim.size == 1 ? 2 * max_l1_rows : max_tile_rows;
+  return plan.params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
+}
+
+// Chooses the loops that compute a contraction, which must have results.
+class contraction_planner : public contraction_plan {
+ public:
+  explicit contraction_planner(const contraction_params& contraction) : contraction_plan{.params = contraction} {
+    is_supported = has_results = true;
+    is_matrix_product = uses_gemm = params.matrix_dims.has_value();
     if (params.matrix_dims) use_dimensions(*params.matrix_dims);
     else choose_dimensions();
-  }
-
-  // Whether `gemm` adds the terms in the same order as the other kernels. It then has less overhead.
-  bool is_product_of_short_sums() const {
-    return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && row_dim.out_stride == 1;
-  }
-
-  // Whether the operands can be multiplied without packing. Both need contiguous rows of fp32 elements, and the same
-  // stride between terms.
-  bool can_multiply_unpacked() const {
-    const auto& [a_strides, b_strides] = params.sum_nest.stride;
-    return !is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
-           params.b_type == VELTDataTypeFloat32 && row_dim.a_stride == 1 && row_dim.b_stride == 1 &&
-           row_dim.size % 8 == 0 && a_strides[0] > 0 && a_strides[0] == b_strides[0] &&
-           params.sum_nest.run_count() < max_sum_terms;
-  }
-
-  // Returns the number of rows in a tile. Long sums have tiles with fewer rows, so that their packed panels stay in L1.
-  size_t rows_per_tile() const {
-    if (can_multiply_unpacked()) return max_tile_rows;
-    if (is_matrix_product) return column_dim.size == 1 ? 2 * max_l1_rows : max_tile_rows;
-    return params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
   }
 
  private:
@@ -189,34 +167,21 @@ struct contraction_plan {
     choose_inner_dimension();
   }
 
-  // Whether `gemm` computes the sums faster than other kernels, and adds their terms in the same order, if `row` is the
-  // row of the matrix product. It adds up to 3 terms in order, except in the last rows if their number isn't a multiple
-  // of 8. It is slow if the operand that varies along the row is contiguous neither there nor along the terms.
-  bool can_use_gemm_for_short_sums(const dimension& row) const {
+  // Whether `gemm` can compute the sums, and adds their terms in the same order.
+  bool can_use_gemm(const dimension& row, const dimension& column) const {
     const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    const bool has_short_sums = sum_nest.rank == 1 && sum_nest.size[0] <= max_short_sum_terms && !params.fp16_sums;
-    if (!has_short_sums || params.alpha != 1 || row.out_stride != 1 || row.size % register_rows != 0) return false;
-    const size_t operand = row.a_stride != 0 ? 0 : 1;
-    const ptrdiff_t row_stride = operand == 0 ? row.a_stride : row.b_stride;
-    return row_stride == 1 || sum_nest.stride[operand][0] == 1;
-  }
-
-  // Returns a dimension along which only one operand varies, and which `gemm` can use as row, or `no_dimension`.
-  size_t find_row_of_short_sums() const {
-    for (size_t k = 0; k < params.output_nest.rank; ++k) {
-      const dimension d = output_dimension(params, k);
-      const bool varies_in_one_operand = (d.a_stride == 0) != (d.b_stride == 0);
-      if (varies_in_one_operand && can_use_gemm_for_short_sums(d)) return k;
-    }
-    return no_dimension;
+    const bool has_fp32_operands = params.out_type == VELTDataTypeFloat32 && params.a_type == VELTDataTypeFloat32 &&
+                                   params.b_type == VELTDataTypeFloat32;
+    return sum_nest.rank <= 1 && sum_nest.run_count() > 0 && !params.fp16_sums && params.alpha == 1 &&
+           row.out_stride == 1 && can_add_in_order(row.size, column.size, sum_nest.run_count(), has_fp32_operands);
   }
 
   // Chooses the summed dimension of the matrix product if `gemm` computes this plan, and removes it from `sum_nest`.
   void choose_inner_dimension() {
     const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    if (!is_matrix_product || !can_use_gemm_for_short_sums(row_dim)) {
-      // If `gemm` computes this plan, each result is a single product. It then reads the operands fastest with these
-      // strides.
+    if (!uses_gemm) return;
+    if (sum_nest.rank == 0) {
+      // Each result is a single product. `gemm` reads the operands fastest with these strides.
       inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
       return;
     }
@@ -224,44 +189,134 @@ struct contraction_plan {
     params.sum_nest.remove_dimension(0);
   }
 
-  // Chooses the row and the column of tiles, and sets `is_matrix_product`. This is true if each operand varies along a
-  // dimension of its own.
+  // Chooses the row and the column of the result, and sets `is_matrix_product` and `uses_gemm`.
   tile_dimensions choose_tile_dimensions() {
-    const output_dimension_search search(params);
-    const size_t row = search.find_row(), column = search.find_column();
-    const bool has_row = row != no_dimension, has_column = column != no_dimension;
-    if (!has_row || !has_column) return choose_row_of_single_column(has_row || has_column);
-    is_matrix_product = !params.fp16_sums;     // the kernels for matrix products don't round their sums to fp16
-    if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
-    return order_dimensions(row, column);
-  }
-
-  // Chooses the row of tiles that have a single column. If an operand varies along a dimension of its own, a matrix
-  // product may still be the fastest way to compute short sums, or to read long ones. Then sets `is_matrix_product`.
-  tile_dimensions choose_row_of_single_column(bool has_dimension_of_one_operand) {
     output_dimension_search search(params);
-    const size_t row_of_short_sums = find_row_of_short_sums();
-    is_matrix_product = row_of_short_sums != no_dimension;
-    if (is_matrix_product) return {.row = row_of_short_sums};
-    const bool has_long_sums = params.sum_nest.run_count() >= min_packed_terms;
-    if (has_long_sums) search.prefer_contiguous_operands();
-    if (!params.fp16_sums && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
-    const bool uses_transposed_copies = contiguous_dimension != 0;
-    const bool can_be_matrix_product = has_dimension_of_one_operand && !params.fp16_sums && !uses_transposed_copies;
-    is_matrix_product = can_be_matrix_product && has_long_sums && !search.has_preferred_dimension_of_both();
+    const size_t row = search.find_row(), column = search.find_column(), term_count = params.sum_nest.run_count();
+    const bool has_row = row != no_dimension, has_column = column != no_dimension;
+    const bool has_both = has_row && has_column;
+    if (params.fp16_sums) {                    // the kernels for matrix products don't round their sums to fp16
+      if (!has_both && term_count >= min_packed_terms) search.prefer_contiguous_operands();
+      return {.row = search.find_contiguous_or_any()};
+    }
+    if (!has_both && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
+    if (contiguous_dimension != 0) return {.row = search.find_contiguous_or_any()};
+    if (term_count < max_sum_terms) return choose_fastest_dimensions();
+
+    // Longer sums are split. Where they are split must not depend on estimated times.
+    search.prefer_contiguous_operands();
+    is_matrix_product = has_both || ((has_row || has_column) && !search.has_preferred_dimension_of_both());
     if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
-    const size_t row = search.find_row();
-    return {.row = row != no_dimension ? row : search.find_column()};
+    return has_row ? tile_dimensions{.row = row, .column = column} : tile_dimensions{.row = column};
   }
 
-  // Results are written along `row_dim`. So this is the dimension along which the output is contiguous, unless it is
-  // too short to fill a register.
-  tile_dimensions order_dimensions(size_t row, size_t column) const {
-    if (output_dimension(params, column).out_stride == 1) std::swap(row, column);
-    const bool is_row_short = output_dimension(params, row).size <= register_rows;
-    const bool is_column_short = output_dimension(params, column).size <= register_rows;
-    if (is_row_short && !is_column_short) std::swap(row, column);
-    return {.row = row, .column = column};
+  // The functions below estimate how many cycles it takes to compute results along `row` and `column`, for one position
+  // of the other dimensions. All constants are measured.
+
+  // Returns the time of reading an element. The operand has these strides between rows, and between terms.
+  static double reading_time(ptrdiff_t row_stride, ptrdiff_t term_stride) {
+    if (row_stride == 1) return 0.25;
+    return term_stride == 1 ? 0.5 : 4;
+  }
+
+  // Returns the time of packing all terms of an operand for `size` rows or columns, which are `stride` elements apart.
+  double packing_time(size_t size, size_t operand, ptrdiff_t stride) const {
+    constexpr double time_per_loop = 70;     // for each innermost loop over terms
+    const double packed_elements = to_double(size) * term_count();
+    return time_per_loop * inner_loop_count() +
+           reading_time(stride, params.sum_nest.stride[operand][0]) * packed_elements;
+  }
+
+  static double writing_time(const dimension& row, const dimension& column) {
+    const bool is_row_major = row.out_stride != 1 && column.out_stride == 1;
+    const bool is_contiguous = is_row_major && row.out_stride == static_cast<ptrdiff_t>(column.size);
+    constexpr double time_per_column = 15;
+    const double time_per_strided_element = is_row_major ? 1 : 8;
+    const double time_per_element = row.out_stride == 1 ? 0.5 : time_per_strided_element;
+    return time_per_column * (is_contiguous ? 1 : to_double(column.size)) +
+           time_per_element * to_double(row.size * column.size);
+  }
+
+  // Return the time of a matrix product, with `gemm` or in tiles. Only one operand may vary along `row`, and only the
+  // other one along `column`.
+  double gemm_time(const dimension& row, const dimension& column) const {
+    const size_t operand = row.a_stride != 0 ? 0 : 1;
+    const double reading = reading_time(stride_of(row, operand), params.sum_nest.stride[operand][0]);
+    const double rows = to_double(row.size), columns = to_double(column.size);
+    const double vectors = to_double(ceil_div(row.size, 8) * column.size);
+    if (params.sum_nest.run_count() <= max_small_k) return 25 + term_count() * (reading * rows + vectors);
+    return 250 + term_count() * (reading * rows + 0.5 * columns + 0.2 * vectors);
+  }
+  double matrix_time(const dimension& row, const dimension& column) const {
+    const size_t operand = row.a_stride != 0 ? 0 : 1, other_operand = 1 - operand;
+    const ptrdiff_t row_stride = stride_of(row, operand);
+    const size_t tiles = ceil_div(row.size, max_tile_rows) * ceil_div(column.size, max_tile_columns);
+    const double vectors = to_double(ceil_div(row.size, 8) * column.size);
+    const bool reads_rows_in_place = column.size == 1 && row_stride == 1 && row.size > register_rows;
+    return 600 * to_double(tiles) + 0.3 * vectors * term_count() + writing_time(row, column) +
+           (reads_rows_in_place ? 0 : packing_time(row.size, operand, row_stride)) +
+           packing_time(column.size, other_operand, stride_of(column, other_operand));
+  }
+
+  // Returns the time of a single column of results, for which both operands may vary along `row`.
+  double column_time(const dimension& row) const {
+    const auto& [a_strides, b_strides] = params.sum_nest.stride;
+    const size_t terms = params.sum_nest.run_count();
+    const size_t tiles = ceil_div(row.size, terms >= max_l1_rows ? max_l1_rows : max_tile_rows);
+    const double time = 150 * to_double(tiles) + writing_time(row, {});
+    const bool has_contiguous_terms =
+        a_strides[0] == 1 && b_strides[0] == 1 && params.sum_nest.size[0] >= min_packed_terms;
+    const bool has_contiguous_rows = row.a_stride == 1 || row.b_stride == 1;
+    const bool sums_in_place = has_contiguous_terms || row.size < register_rows ||
+                               (terms < min_packed_terms && !has_contiguous_rows);
+    const double products = to_double(row.size) * term_count();
+    if (sums_in_place) return time + 70 * inner_loop_count() + (has_contiguous_terms ? 0.5 : 1) * products;
+    return time + packing_time(row.size, 0, row.a_stride) + packing_time(row.size, 1, row.b_stride) +
+           0.3 * to_double(ceil_div(row.size, 8)) * term_count();
+  }
+
+  static double to_double(size_t n) { return static_cast<double>(n); }
+  static ptrdiff_t stride_of(const dimension& d, size_t operand) { return operand == 0 ? d.a_stride : d.b_stride; }
+  double term_count() const { return to_double(params.sum_nest.run_count()); }
+  double inner_loop_count() const {
+    return params.sum_nest.rank == 0 ? 1 : term_count() / to_double(params.sum_nest.size[0]);
+  }
+
+  // Chooses the dimensions and the kernels with the shortest estimated time for each result.
+  tile_dimensions choose_fastest_dimensions() {
+    tile_dimensions fastest;
+    double min_time = std::numeric_limits<double>::infinity();
+    const auto consider = [&](const tile_dimensions& dims, size_t result_count, double time, bool is_product,
+                              bool is_gemm) {
+      const double time_per_result = time / to_double(result_count);
+      if (time_per_result >= min_time) return;
+      min_time = time_per_result;
+      fastest = dims;
+      is_matrix_product = is_product;
+      uses_gemm = is_gemm;
+    };
+    const auto consider_product = [&](const tile_dimensions& dims, const dimension& row, const dimension& column) {
+      const size_t result_count = row.size * column.size;
+      consider(dims, result_count, matrix_time(row, column), true, false);
+      if (can_use_gemm(row, column)) consider(dims, result_count, gemm_time(row, column), true, true);
+    };
+    const size_t rank = params.output_nest.rank;
+    for (size_t r = 0; r < rank; ++r) {
+      const dimension row = output_dimension(params, r);
+      if (row.out_stride == 0) continue;
+      consider({.row = r}, row.size, column_time(row), false, false);
+      const bool varies_in_one_operand = (row.a_stride == 0) != (row.b_stride == 0);
+      if (!varies_in_one_operand) continue;
+      consider_product({.row = r}, row, {});
+      const size_t row_operand = row.a_stride != 0 ? 0 : 1;
+      for (size_t c = 0; c < rank; ++c) {
+        const dimension column = output_dimension(params, c);
+        const bool varies_in_other_operand =
+            stride_of(column, row_operand) == 0 && stride_of(column, 1 - row_operand) != 0;
+        if (column.out_stride != 0 && varies_in_other_operand) consider_product({.row = r, .column = c}, row, column);
+      }
+    }
+    return fastest;
   }
 
   bool does_only_b_vary(size_t output_dim) const { return params.output_nest.stride[1][output_dim] == 0; }
@@ -386,7 +441,7 @@ class tile_computation {
     const bool has_contiguous_terms = terms.a_stride == 1 && terms.b_stride == 1 && tile_.height() >= max_l1_rows;
     const bool is_short_sum = has_single_loop && terms.count < min_packed_terms;
     if (is_short_sum && !has_contiguous_rows && !has_contiguous_terms) return strategy::row_dot_products;
-    return plan_.can_multiply_unpacked() ? strategy::unpacked_rows : strategy::packed_panels;
+    return can_multiply_unpacked(plan_) ? strategy::unpacked_rows : strategy::packed_panels;
   }
 
   void clear_sums() {
@@ -698,16 +753,18 @@ class tile_computation {
       return;
     }
     // The output is row-major: transposes the sums, which are column-major, and writes them row by row, or all at once.
-    // The transposed copy replaces the totals. Afterwards, the buffer of the sums is free.
+    // The transposed copy replaces the totals. Afterwards, the buffer of the sums is free. Packing writes full groups of
+    // 8 floats, which only short rows may overwrite.
     const matrix sums(buffers_.sums, VELTDataTypeFloat32, tile_buffers::ldc, 1);
     float* const rows_of_sums = buffers_.totals;
-    pack_matrix(sums, {.columns = height, .rows = width, .out = rows_of_sums, .out_stride = width});
+    const size_t row_stride = width <= 8 ? width : round_up(width, 8);
+    pack_matrix(sums, {.columns = height, .rows = width, .out = rows_of_sums, .out_stride = row_stride});
     float* const old_value_buffer = buffers_.sums;
     const matrix rows = out_tile.transposed();
-    const bool is_contiguous = rows.stride[1] == static_cast<ptrdiff_t>(width);
+    const bool is_contiguous = rows.stride[1] == static_cast<ptrdiff_t>(width) && row_stride == width;
     const size_t run_length = is_contiguous ? width * height : width, run_count = is_contiguous ? 1 : height;
     for (size_t run = 0; run < run_count; ++run)
-      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, old_value_buffer, accumulate);
+      write_column_of_results(rows, run, run_length, rows_of_sums + run * row_stride, old_value_buffer, accumulate);
   }
 
   // Finishes n sums, and stores them in a column of `out`. `old_values` is a buffer for n values.
@@ -749,7 +806,7 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
     // neuron, and each column of b is a row of input.
     static constexpr view no_bias;
     const VELTActivation no_activation = {};
-    return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch,
+    return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch(),
                                  threads);
   }
   bool accumulate = params.accumulate;
@@ -759,7 +816,11 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
     const float beta = accumulate ? 1 : 0;
     accumulate = true;
     return gemm(a_matrix, b_matrix, output_matrix,
-                {.alpha = params.alpha, .beta = beta, .batch = &plan.batch, .threads = threads});
+                {.alpha = params.alpha,
+                 .beta = beta,
+                 .batch = &plan.batch(),
+                 .in_order = !params.matrix_dims,
+                 .threads = threads});
   };
   int status = 0;
   for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest), [&](const operand_offsets& outer, size_t) {
@@ -774,8 +835,8 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
 class output_partition {
  public:
   output_partition(const contraction_plan& plan, size_t threads)
-      : rows_(plan.row_dim.size), columns_(plan.column_dim.size), batch_count_(plan.batch.run_count()),
-        tile_rows_(plan.contiguous_dimension > 0 ? 1 : std::min(rows_, plan.rows_per_tile())),
+      : rows_(plan.row_dim.size), columns_(plan.column_dim.size), batch_count_(plan.batch().run_count()),
+        tile_rows_(plan.contiguous_dimension > 0 ? 1 : std::min(rows_, rows_per_tile(plan))),
         tile_columns_(std::min(columns_, threads == 1 ? max_tile_columns : max_tile_columns / 2)),
         tiles_per_column_(ceil_div(rows_, tile_rows_)),
         tiles_per_matrix_(tiles_per_column_ * ceil_div(columns_, tile_columns_)) {
@@ -815,7 +876,7 @@ void compute_tiles(const contraction_plan& plan, void* out, const void* a, const
   const auto compute_chunk = [&](size_t chunk, size_t) {
     tile_computation tile(plan, out, a, b, partition.tile(chunk));
     // Each run of a batch is a single item.
-    for_each_run(plan.batch, partition.batch_items(chunk),
+    for_each_run(plan.batch(), partition.batch_items(chunk),
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
   const size_t max_threads = partition.is_worth_several_threads() ? resolve_thread_count(threads) : 1;
@@ -850,12 +911,13 @@ void remove_all_terms(contraction_params& params) {
 
 }  // namespace
 
-// Computes a contraction: out = sum of a * b, with one sum for each position of `output_nest`, over all positions of
+// Chooses the loops for out = sum of a * b, with one sum for each position of `output_nest`, over all positions of
 // `sum_nest`. If the output has stride 0 in a dimension, the results along it are added to the same elements.
 // `merge_accumulation_into_sums` turns such dimensions into summed ones if this is more exact or faster.
-int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
+contraction_plan plan_contraction(const contraction_params& original_params) {
+  contraction_params params = original_params;
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
-    if (!is_gemm_float(gemm_type_index(type))) return -1;
+    if (!is_gemm_float(gemm_type_index(type))) return {};
   // Dimensions of size 0 leave either no results, or no terms to add to the results.
   const auto sum_sizes = std::span(params.sum_nest.size).first(params.sum_nest.rank);
   bool has_terms = std::ranges::find(sum_sizes, 0) == sum_sizes.end();
@@ -864,15 +926,19 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
     // Along an output dimension with stride 0, all results are added to the same element. If its size is 0, the element
     // exists, but nothing is added to it.
     const bool adds_to_same_element = params.output_nest.stride[0][k] == 0;
-    if (!adds_to_same_element) return 0;     // the output is empty
+    if (!adds_to_same_element) return {.params = {}, .is_supported = true};      // the output is empty
     has_terms = false;
   }
   if (!has_terms) remove_all_terms(params);
   else merge_accumulation_into_sums(params);
-  const contraction_plan plan(params);
+  return contraction_planner(params);
+}
+
+int contract(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
+  if (!plan.is_supported) return -1;
+  if (!plan.has_results) return 0;
   if (plan.has_swapped_operands) std::swap(a, b);
-  // `matrix_dims` is set if the caller has described the contraction as a matrix product.
-  if (params.matrix_dims || plan.is_product_of_short_sums()) return multiply_matrices(plan, out, a, b, threads);
+  if (plan.uses_gemm) return multiply_matrices(plan, out, a, b, threads);
   compute_tiles(plan, out, a, b, threads);
   return 0;
 }

@@ -39,11 +39,42 @@ struct contraction_params {
   std::optional<matrix_dimensions> matrix_dims;
 };
 
+// A dimension of the output: its size, and its stride in each tensor in elements.
+struct contraction_dimension {
+  size_t size = 1;
+  ptrdiff_t out_stride = 0, a_stride = 0, b_stride = 0;
+};
+
+// The loops that compute a contraction.
+// - If `is_matrix_product`, only operand a varies along `row_dim`, and only operand b varies along `column_dim`. So
+//   each loaded element is used for many results.
+// - Otherwise, there is a single column, and `row_dim` is a contiguous dimension if possible.
+struct contraction_plan {
+  contraction_params params;                 // without the dimensions below
+  bool is_supported = false;                 // whether the element types are
+  bool has_results = false;                  // otherwise, there is nothing to compute
+  bool is_matrix_product = false, uses_gemm = false, has_swapped_operands = false;
+  // If `gemm` computes the sums, `inner_dim` is the summed dimension of the matrix product. Otherwise, its size is 1.
+  contraction_dimension row_dim = {}, column_dim = {}, inner_dim = {};
+  // Loops over output dimensions with stride 0: the results at all their positions are added to the same elements. The
+  // strides are those of a and b.
+  loop_nest<2> accumulation_nest = {};
+  // If `contiguous_dimension` isn't 0, each result is summed separately, from transposed copies of the operands. It is
+  // then the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops
+  // have `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
+  size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
+
+  // Returns the loops over the output dimensions other than `row_dim` and `column_dim`.
+  const loop_nest<3>& batch() const { return params.output_nest; }
+};
+
+contraction_plan plan_contraction(const contraction_params& params);
+
 // Computes a contraction on at most `threads` threads, or on all cores if `threads` is 0. Results don't depend on the
 // number of threads. Returns 0 on success, and -1 if an element type isn't supported.
-int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads = 0);
+int contract(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads = 0);
 inline int contract(const contraction_params& params, void* out, const void* a, const void* b, size_t threads = 0) {
-  return contract(contraction_params(params), out, a, b, threads);
+  return contract(plan_contraction(params), out, a, b, threads);
 }
 
 // Returns the dot product of two contiguous vectors of n elements. The element types are fp32, fp16 or bf16, and the

@@ -31,7 +31,7 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
   params.output_nest.add_dimension(input_count, {dw.stride[0], inputs.stride[0], 0});
   params.output_nest.add_dimension(neurons, {dw.stride[1], 0, dy.stride[0]});
   params.sum_nest.add_dimension(rows, {inputs.stride[1], dy.stride[1]});
-  return contract(std::move(params), dw.data, inputs.data, dy.data, threads);
+  return contract(params, dw.data, inputs.data, dy.data, threads);
 }
 
 }  // namespace velt

@@ -139,24 +139,44 @@ bool has_bounded_cost(const contraction_params& params, const view& a, const vie
   return !pair_count || *term_count <= *pair_count;
 }
 
+// An einsum that is planned for the current sizes of its operands.
+struct einsum_plan {
+  view out, a, b;
+  bool has_results = false;
+  planned_contraction contraction;
+};
+
 // Computes an einsum with one or two inputs. A single input is multiplied by the constant 1, so that both cases are
 // contractions of two operands. `plan_einsum` converts the subscripts to loops. `has_bounded_cost` rejects sums that
 // would take years for a few bytes of data.
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
   static constexpr float one = 1;
-  view out, a, b;
-  b.data = const_cast<float*>(&one);                   // remains if there is only one input
-  b.data_type = VELTDataTypeFloat32;
-  if (!load_operands(call, {&out, &a, &b})) return -1;
-  for (const VELTDataType type : {out.data_type, a.data_type, b.data_type})
-    if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
-      return call.fail(unsupported, "Einsum does not support the specified data type");
-  const std::optional<contraction_params> params = plan_einsum(record, out, a, b);
-  if (!params) return call.fail(error, "einsum op detected incompatible tensor shapes");
-  if (params->output_nest.run_count() == 0) return 0;
-  if (!has_bounded_cost(*params, a, b)) return -1;
-  return contract_or_multiply(*params, out.data, a.data, b.data, thread_limit(record.single_thread));
+  const auto load_b = [&](view& b) {
+    b.data = const_cast<float*>(&one);                 // remains if there is only one input
+    b.data_type = VELTDataTypeFloat32;
+  };
+  const CachedPlan<einsum_plan> plan(call, [&](einsum_plan& new_plan) {
+    auto& [out, a, b, has_results, contraction] = new_plan;
+    load_b(b);
+    if (!load_operands(call, {&out, &a, &b})) return false;
+    for (const VELTDataType type : {out.data_type, a.data_type, b.data_type})
+      if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
+        return call.fail(unsupported, "Einsum does not support the specified data type"), false;
+    const std::optional<contraction_params> params = plan_einsum(record, out, a, b);
+    if (!params) return call.fail(error, "einsum op detected incompatible tensor shapes"), false;
+    has_results = params->output_nest.run_count() != 0;
+    if (!has_results) return true;
+    if (!has_bounded_cost(*params, a, b)) return false;
+    contraction = planned_contraction(*params, record.single_thread);
+    return true;
+  });
+  if (!plan) return -1;
+  if (!plan->has_results) return 0;
+  view out = plan->out, a = plan->a, b = plan->b;
+  load_b(b);
+  if (!load_operand_pointers(call, {&out, &a, &b})) return -1;
+  return plan->contraction.compute(out.data, a.data, b.data, thread_limit(record.single_thread));
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {

@@ -108,35 +108,35 @@ static bool is_elementwise_product(const contraction_params& params) {
   return true;
 }
 
-// Computes out = a * b + 0 for a contraction that is an elementwise product. `multiply_add` computes x * y + z.
-static void multiply_elements(const arithmetic_kernel& multiply_add, const contraction_params& params, void* out,
-                              const void* a, const void* b, size_t threads) {
-  const auto make_view = [&](const void* data, const auto& strides) {
+// Plans out = a * b + 0 for a contraction that is an elementwise product.
+static nest_plan<4> plan_product(const contraction_params& params, bool single_thread) {
+  const auto make_view = [&](const auto& strides) {
     view v;
     v.rank = params.output_nest.rank;
     std::copy_n(params.output_nest.size.begin(), v.rank, v.size);
     std::copy_n(strides.begin(), v.rank, v.stride);
-    v.data = const_cast<void*>(data);
-    v.data_type = params.out_type;                     // both inputs have this type, too
     return v;
   };
-  static constexpr float zero = 0;                     // all bits are 0, which is 0 in every type
-  view addend;
-  addend.data = const_cast<float*>(&zero);
-  addend.data_type = params.out_type;
   const auto& [out_strides, a_strides, b_strides] = params.output_nest.stride;
-  const std::array<view, 4> operands{make_view(out, out_strides), make_view(a, a_strides), make_view(b, b_strides),
-                                     addend};
-  const auto plan = plan_elementwise<4>(operands, axis_merge_order::any, {.single_thread = threads == 1});
-  run_kernel(multiply_add, plan, kernel_operands<4>(operands), threads);
+  const std::array<view, 4> operands{make_view(out_strides), make_view(a_strides), make_view(b_strides), view()};
+  return plan_elementwise<4>(operands, axis_merge_order::any, {.single_thread = single_thread});
 }
 
-int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads) {
-  if (!is_elementwise_product(params)) return contract(params, out, a, b, threads);
-  const arithmetic_kernel* const multiply_add =
-      get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd);
-  if (!multiply_add) return contract(params, out, a, b, threads);
-  multiply_elements(*multiply_add, params, out, a, b, threads);
+planned_contraction::planned_contraction(const contraction_params& params, bool single_thread)
+    : is_elementwise_(is_elementwise_product(params) &&
+                      get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd)),
+      type_(params.out_type) {
+  if (is_elementwise_) product_plan_ = plan_product(params, single_thread);
+  else contraction_plan_ = plan_contraction(params);
+}
+
+int planned_contraction::compute(void* out, const void* a, const void* b, size_t threads) const {
+  if (!is_elementwise_) return contract(contraction_plan_, out, a, b, threads);
+  static constexpr float zero = 0;                     // all bits are 0, which is 0 in every type
+  kernel_operands<4> operands(type_);
+  operands.data = {out, const_cast<void*>(a), const_cast<void*>(b), const_cast<float*>(&zero)};
+  // computes x * y + z
+  run_kernel(*get_ternary_arithmetic_kernel(type_, VELTArithmeticMultiplyAdd), product_plan_, operands, threads);
   return 0;
 }
 

@@ -6,6 +6,7 @@
 #include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 #include "kernels/contraction/contraction.h"
+#include "ops/arithmetic/plan.h"
 #include "ops/matmul/records.h"
 
 #include <initializer_list>
@@ -37,9 +38,21 @@ int run_product(velt_graph_matmul_params product, const view& out, const view& r
 int run_as_fully_connected(const velt_graph_matmul_params& product, const view& out, const view& right,
                            const view& left, const view& bias);
 
-// Computes a contraction like `contract`. If nothing is summed over, calls the elementwise kernel for a * b + 0, which
-// is faster and has the same results.
-int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads);
+// A contraction that is planned once and computed any number of times. If nothing is summed over, it is computed by the
+// elementwise kernel for a * b + 0, which is faster than `contract` and has the same results.
+class planned_contraction {
+ public:
+  planned_contraction() = default;
+  planned_contraction(const contraction_params& params, bool single_thread);
+  // Returns the status of `contract`.
+  int compute(void* out, const void* a, const void* b, size_t threads) const;
+
+ private:
+  bool is_elementwise_ = false;
+  VELTDataType type_ = 0;                    // of all operands of an elementwise product
+  nest_plan<4> product_plan_;
+  contraction_plan contraction_plan_;
+};
 
 // Checks types for `is_valid_operation`: whether output 0 and the first three inputs are fp32, fp16 or bf16. The third
 // input is an optional bias, and must have 1 to `max_bias_rank` dimensions.

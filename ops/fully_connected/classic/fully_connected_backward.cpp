@@ -177,7 +177,7 @@ int copy_or_sum_rows(const view& rows, const view& target, bool accumulate, size
   const bool copies_each_row = target.size[1] == rows.size[1];
   if (copies_each_row) params.output_nest.add_dimension(target.size[1], {target.stride[1], rows.stride[1], 0});
   else params.sum_nest.add_dimension(rows.size[1], {rows.stride[1], 0});
-  return contract(std::move(params), target.data, rows.data, &one, threads);
+  return contract(params, target.data, rows.data, &one, threads);
 }
 
 // Computes the gradients of the input, weights and bias from dy, the gradient of the output before the activation. All

@@ -146,7 +146,7 @@ int run_contraction(const contraction& definition, const std::optional<matmul_pl
                     const void* b, size_t threads) {
   contraction_params params = make_contraction_params(definition);
   params.matrix_dims = matmul;
-  return contract_or_multiply(params, out, a, b, threads);
+  return planned_contraction(params, threads == 1).compute(out, a, b, threads);
 }
 
 // --- Workspace size -----------------------------------------------------------------------------------
