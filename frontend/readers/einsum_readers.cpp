@@ -283,7 +283,8 @@ bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer
 // the order in the model.
 struct dimension_order {
   std::string a, b, out;
-  size_t merged_inner_count = 1;         // number of trailing summed dimensions that are merged into one
+  std::string merged_inner = "";         // adjacent summed dimensions in `a` and `b` that are merged into one
+  bool may_split_sums = false;           // whether merging would change the results, see `may_split_sums`
   int64_t min_sum_length = 0;            // for shorter sums, permuting an operand takes longer than it saves
 };
 
@@ -356,6 +357,15 @@ bool needs_permutation(string_view subscript, string_view other_subscript, const
   return !has_same_batch_last;
 }
 
+// Whether sums may have 2^16 terms or more. Such sums are split, and where depends on the order of dimensions. So this
+// order must stay the same. `a_sizes` are the sizes of the first operand.
+bool may_split_sums(const einsum_equation& equation, const letter_groups& letters, const size_list& a_sizes) {
+  size_list inner_sizes;
+  for (const char letter : letters.inner) inner_sizes.push_back(a_sizes[equation.a.find(letter)]);
+  const int64_t term_count = multiply_sizes(inner_sizes);
+  return term_count == unknown_size || term_count >= 1 << 16;
+}
+
 // Whether the summed dimensions should be merged into one, which needs the same order of them in both operands. So this
 // is only worth it if an operand is permuted anyway, unless the first operand would then only be permuted for this
 // purpose, but is fast to read as it is. `a_sizes` are the sizes of the first operand.
@@ -367,28 +377,30 @@ bool should_merge_sums(const einsum_equation& equation, const letter_groups& let
 
 // Chooses the order of dimensions in which an einsum equation is computed, if dimensions are summed. Each letter of the
 // equation is a dimension. `letters` has them in groups: batch dimensions, rows, columns, and summed ones (`inner`).
-// `a_inner_last` and `b_inner_last` are the letters of the operands, with the summed ones last. Returns nullopt if the
-// original order should be kept.
+// `a_inner_last` and `b_inner_last` are the letters of the operands, with the summed ones last.
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
 //
 // For example, "axy,bxy->ba" becomes "ayx,byx->ba", and y and x are merged into a single dimension.
-std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equation, const letter_groups& letters,
-                                                     const std::string& a_inner_last, const std::string& b_inner_last,
-                                                     const size_list& a_sizes) {
+dimension_order choose_order_with_sum(const einsum_equation& equation, const letter_groups& letters,
+                                      const std::string& a_inner_last, const std::string& b_inner_last,
+                                      const size_list& a_sizes) {
   const bool has_second_tensor = !equation.b.empty();
   const bool permutes_a = needs_permutation(equation.a, equation.b, letters);
   const bool permutes_b = has_second_tensor && needs_permutation(equation.b, equation.a, letters);
   const bool merges_inner = should_merge_sums(equation, letters, permutes_a, permutes_b, a_sizes);
-  // Keep the order of matrix products with a batch, because threads can only split the batch if batch dimensions aren't
-  // permuted.
-  if (merges_inner && letters.is_matrix_product() && !letters.batch.empty()) return std::nullopt;
-
   dimension_order order = original_order(equation);
-  if (merges_inner) order.merged_inner_count = letters.inner.size();  // all summed dimensions become a single one
+  order.may_split_sums = merges_inner && may_split_sums(equation, letters, a_sizes);
+  if (order.may_split_sums && letters.is_matrix_product() && !letters.batch.empty()) return order;
+
+  if (merges_inner) order.merged_inner = letters.inner;
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
+  // Matrix products are as fast if the columns come last. If they already do, this moves longer runs of elements.
+  const bool has_columns_last = has_second_tensor && contains_letter(letters.columns, equation.b.back());
+  if (merges_inner && !order.may_split_sums && letters.is_matrix_product() && has_columns_last)
+    order.b = letters.batch + letters.inner + letters.columns;
   // Matrix products are computed batch by batch, so the batch must not be the last dimension of the result.
   const bool has_result_batch_last = contains_letter(letters.batch, equation.out.back());
   if (letters.is_matrix_product() && has_result_batch_last)
@@ -452,9 +464,9 @@ Tensor* permute_result_if_needed(const OperationParser<op::einsum>& parser, Tens
 // merged because of dynamic sizes, or if a permutation would cost more time than it saves.
 std::optional<size_list> plan_operand_sizes(const Tensor& operand, string_view source_order, string_view target_order,
                                             const dimension_order& order) {
-  const size_t merged_count = order.merged_inner_count;
-  const auto sizes = merge_adjacent_sizes(permute_sizes(operand.shape, source_order, target_order),
-                                          target_order.size() - merged_count, merged_count);
+  auto sizes = std::make_optional(permute_sizes(operand.shape, source_order, target_order));
+  if (!order.merged_inner.empty())
+    sizes = merge_adjacent_sizes(*sizes, target_order.find(order.merged_inner), order.merged_inner.size());
   if (!sizes) return std::nullopt;
   const int64_t last_size = sizes->back();
   const bool is_short_sum = last_size >= 0 && last_size < order.min_sum_length;
@@ -463,23 +475,24 @@ std::optional<size_list> plan_operand_sizes(const Tensor& operand, string_view s
   return sizes;
 }
 
-// Binds an operand in the new order with the planned sizes, and removes the letters of merged dimensions from
+// Binds an operand in the new order with the planned sizes. Of merged dimensions, only the first letter stays in
 // `target_order`.
 void bind_reordered_operand(OperationParser<op::einsum>& parser, const char* name, Tensor* operand,
-                            string_view source_order, std::string& target_order, const size_list& planned_sizes) {
+                            string_view source_order, std::string& target_order, const std::string& merged_inner,
+                            const size_list& planned_sizes) {
   Tensor* permuted = permute_operand_if_needed(parser, operand, source_order, target_order);
   parser->set_input(name, reshape_operand_if_needed(parser, permuted, planned_sizes));
-  target_order.resize(planned_sizes.size());
+  if (!merged_inner.empty()) target_order.erase(target_order.find(merged_inner) + 1, merged_inner.size() - 1);
 }
 
 // Whether an equation is so small that permutations cost more time than they save. `b` is null if there is only one
 // tensor.
-bool is_small_equation(const Tensor& a, const Tensor* b, const Tensor& out, bool merges_sums) {
-  constexpr int64_t min_elements = 256, min_results_of_merged_sums = 8;
+bool is_small_equation(const Tensor& a, const Tensor* b, const Tensor& out, bool may_split_sums) {
+  constexpr int64_t min_elements = 256, min_results_of_split_sums = 8;
   const auto has_fewer_elements = [](const Tensor& tensor, int64_t count) {
     return !tensor.has_dynamic_shape() && tensor.num_elements() < count;
   };
-  if (merges_sums && has_fewer_elements(out, min_results_of_merged_sums)) return true;
+  if (may_split_sums && has_fewer_elements(out, min_results_of_split_sums)) return true;
   return has_fewer_elements(a, min_elements) && has_fewer_elements(out, min_elements) &&
          (!b || has_fewer_elements(*b, min_elements));
 }
@@ -487,18 +500,17 @@ bool is_small_equation(const Tensor& a, const Tensor* b, const Tensor& out, bool
 // Permutes the operands and the result of an einsum equation to an order of dimensions that is faster to compute.
 // `order` has the letters of both operands and of the result in this order. Changes nothing if dimensions can't be
 // merged because of dynamic sizes, or if the permutations would cost more time than they save: for small tensors, for
-// short sums, and for fewer than eight results if summed dimensions are merged.
+// short sums, and for fewer than eight results if sums may be split.
 void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equation& equation, dimension_order order,
                            const einsum_operands& operands) {
-  const bool merges_sums = order.merged_inner_count > 1;
   Tensor* const b = equation.b.empty() ? nullptr : operands.b;  // null if the second operand is a scalar
-  if (is_small_equation(*operands.a, b, *operands.out, merges_sums)) return;
+  if (is_small_equation(*operands.a, b, *operands.out, order.may_split_sums)) return;
   const auto a_sizes = plan_operand_sizes(*operands.a, equation.a, order.a, order);
   const auto b_sizes = b ? plan_operand_sizes(*b, equation.b, order.b, order) : size_list();
   if (!a_sizes || !b_sizes) return;
 
-  bind_reordered_operand(parser, "input0", operands.a, equation.a, order.a, *a_sizes);
-  if (b) bind_reordered_operand(parser, "input1", b, equation.b, order.b, *b_sizes);
+  bind_reordered_operand(parser, "input0", operands.a, equation.a, order.a, order.merged_inner, *a_sizes);
+  if (b) bind_reordered_operand(parser, "input1", b, equation.b, order.b, order.merged_inner, *b_sizes);
   parser->set_output("output", permute_result_if_needed(parser, operands.out, equation.out, order.out));
   parser->equation = order.a + (operands.b ? "," : "") + order.b + "->" + order.out;
 }

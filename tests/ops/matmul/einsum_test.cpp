@@ -113,6 +113,10 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},
       {"x: fp32[9, 9, 9], y: fp32[9, 9, 9]", "(x, y)", "bij,bkj->ikb", "EINSUM_TWO_INPUT TRANSPOSE2D_GENERIC"},
+      // Sums of 2^16 terms or more are split, so merging their dimensions would change the results.
+      {"x: fp32[2, 8, 9, 9], y: fp32[2, 7, 9, 9]", "(x, y)", "bijk,bljk->bil",
+       "TRANSPOSE2D_GENERIC TRANSPOSE2D_GENERIC EINSUM_TWO_INPUT"},
+      {"x: fp32[2, 8, 256, 256], y: fp32[2, 7, 256, 256]", "(x, y)", "bijk,bljk->bil", "EINSUM_TWO_INPUT"},
       {"x: fp32[3, 3]", "x", "ii->i", "EINSUM_ONE_INPUT"},
       // On devices, the VXA kernels need at least 16 rows and columns. Unknown sizes count as large enough.
       {"x: fp32[16, 2, 4], y: fp32[2, 4, 16]", "(x, y)", "ibj,bjk->ibk", "MATMUL_VXA1", 1009},
