@@ -283,19 +283,23 @@ row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const
 template <size_t Columns> struct eight_dot_products {
   twice<lanes> partial_sums[Columns][2];
 
+  // The loops of this struct are unrolled, since the compiler would otherwise keep the sums in memory.
   eight_dot_products() {
+#pragma GCC unroll 8
     for (auto& column_sums : partial_sums) column_sums[0] = column_sums[1] = twice<lanes>(0.0f);
   }
 
   // Multiplies four elements of each even row (if `parity` is 0) or odd row (if it is 1) by four elements of each
   // column.
   void add_products(size_t parity, twice<lanes> row_elements, const float* b, size_t ldb) {
+#pragma GCC unroll 8
     for (size_t column = 0; column < Columns; ++column)
       partial_sums[column][parity] =
           partial_sums[column][parity] + row_elements * broadcast_to_quarters(b + column * ldb);
   }
 
   void store_totals(lanes (&totals)[Columns]) const {
+#pragma GCC unroll 8
     for (size_t column = 0; column < Columns; ++column) {
       const auto& [even, odd] = partial_sums[column];
       totals[column] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
@@ -741,7 +745,11 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
   const size_t prefetch_distance = std::min(2048 / sizeof(type), block.k);
   const ptrdiff_t next_rows_offset = 8 * block.a_stride - static_cast<ptrdiff_t>(block.k);
-  const auto prefetch_offset = [&](size_t p) {
+  // A small matrix may still be in L2 from the last call. Prefetching would then take longer than it saves.
+  constexpr size_t max_warm_elements = 1 << 18;
+  const bool may_be_warm = block.m * block.k <= max_warm_elements;
+  const auto prefetch_offset = [&](size_t p) -> ptrdiff_t {
+    if (may_be_warm) return 0;
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)
