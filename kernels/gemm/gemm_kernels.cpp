@@ -983,13 +983,66 @@ template <class Element, class Width>
   for (size_t column = 0; column < row_length; ++column) rows[column].store(out + column * packing.out_stride);
 }
 
-// Packs a matrix whose rows are contiguous: transposes blocks of 8 x 8 elements.
+#ifdef __AVX512F__
+// Transposes two 8 x 8 matrices: that in the lower halves of the registers, and that in the upper halves. Takes the
+// same steps as `transpose` for a single matrix. Always inlined, since a function call would pass the rows through
+// memory.
+[[gnu::always_inline]] inline void transpose(lane_pair (&rows)[8]) {
+  __m512 pairs[8], quads[8];
+  for (int k = 0; k < 8; k += 2) {
+    pairs[k] = _mm512_unpacklo_ps(rows[k].v, rows[k + 1].v);
+    pairs[k + 1] = _mm512_unpackhi_ps(rows[k].v, rows[k + 1].v);
+  }
+  for (int k = 0; k < 8; k += 4)
+    for (int half_index = 0; half_index < 2; ++half_index) {
+      quads[k + 2 * half_index] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0x44);
+      quads[k + 2 * half_index + 1] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0xee);
+    }
+  // Select quarters 0 and 2, or 1 and 3, of two registers. A quarter has two pairs of floats.
+  const __m512i even_indices = _mm512_setr_epi64(0, 1, 8, 9, 4, 5, 12, 13);
+  const __m512i odd_indices = _mm512_setr_epi64(2, 3, 10, 11, 6, 7, 14, 15);
+  for (int k = 0; k < 4; ++k) {
+    const __m512d a = _mm512_castps_pd(quads[k]), b = _mm512_castps_pd(quads[k + 4]);
+    rows[k] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, even_indices, b));
+    rows[k + 4] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, odd_indices, b));
+  }
+}
+
+// Packs eight rows of contiguous elements into half of a micropanel, except for the last row_length % 16 columns.
+// Returns the number of packed columns. Transposes 8 x 16 elements at a time.
+template <class Element>
+size_t pack_half_micropanel(const typename Element::type* in, ptrdiff_t row_stride, size_t row_length, float* out) {
+  size_t j = 0;
+  for (; row_length - j >= 16; j += 16, out += 16 * micropanel_rows) {
+    lane_pair columns[8];                            // holds the rows until they are transposed
+    for (size_t i = 0; i < 8; ++i) {
+      const auto* const row = in + static_cast<ptrdiff_t>(i) * row_stride;
+      __builtin_prefetch(row + 8 * row_stride + j);
+      columns[i] = load_blocks<lane_pair>(contiguous_reader<Element>{row}, j);
+    }
+    transpose(columns);
+    for (size_t column = 0; column < 8; ++column) {
+      columns[column].lower().store(out + column * micropanel_rows);
+      columns[column].upper().store(out + (column + 8) * micropanel_rows);
+    }
+  }
+  return j;
+}
+#endif
+
+// Packs a matrix whose rows are contiguous: transposes blocks of 8 x 8 elements, or 8 x 16 with AVX-512.
 template <class Element> void pack_contiguous_rows(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
   for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
-    float* out = packed_ptr(packing, 0, i);
     const size_t row_count = std::min<size_t>(8, packing.rows - i);
     size_t j = 0;
+#ifdef __AVX512F__
+    const bool is_micropanel = packing.out_stride == micropanel_rows &&
+                               packing.out_eight_columns_stride == 8 * micropanel_rows;
+    if (is_micropanel && packing.scale == 1 && row_count == 8)
+      j = pack_half_micropanel<Element>(in, packing.row_stride, packing.columns, packed_ptr(packing, 0, i));
+#endif
+    float* out = packed_ptr(packing, j, i);
     for (; packing.columns - j >= 8; j += 8, out += packing.out_eight_columns_stride)
       pack_transposed<Element>(packing, in + j, row_count, std::integral_constant<size_t, 8>{}, out);
     if (j < packing.columns) pack_transposed<Element>(packing, in + j, row_count, packing.columns - j, out);
