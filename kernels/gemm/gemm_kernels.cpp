@@ -20,18 +20,19 @@ namespace {
 // - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
 //   rows.
 // - min_dot_product_length_per_column: see `gemm_kernels`. Without AVX, packing is never faster.
+// - register_rows: see `gemm_kernels`.
 #ifdef __AVX512F__
 using tail_column_vector = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_vectors = 7, outer_products_at_once = 8,
-                 row_groups_at_once = 2, min_dot_product_length_per_column = 4;
+                 row_groups_at_once = 2, min_dot_product_length_per_column = 4, register_rows = 16;
 #elif defined(__AVX__)
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_vectors = 2, outer_products_at_once = 4,
-                 row_groups_at_once = 1, min_dot_product_length_per_column = 4;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 4, register_rows = 8;
 #else
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_vectors = 1, outer_products_at_once = 4,
-                 row_groups_at_once = 1, min_dot_product_length_per_column = 0;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 0, register_rows = 8;
 #endif
 
 // --- Epilogue ---------------------------------------------------------------------------------------
@@ -903,6 +904,21 @@ void store_outer_products(const gemm_output& output, const float* sums, size_t m
         apply_epilogue(output, i, j, lanes::load(sums + i - first_row));
 }
 
+void store_transposed(const gemm_output& output, const float* sums, size_t sums_stride, size_t m, size_t n) {
+  size_t i = 0;
+  for (; m - i >= 8; i += 8, sums += 8 * sums_stride)
+    for (size_t first_column = 0; first_column < n; first_column += 8) {
+      lanes columns[8];                              // holds the rows of an 8 x 8 block until they are transposed
+      for (size_t row = 0; row < 8; ++row) columns[row] = lanes::load(sums + row * sums_stride + first_column);
+      transpose(columns);
+      const size_t column_count = std::min<size_t>(8, n - first_column);
+      for (size_t column = 0; column < column_count; ++column)
+        apply_epilogue(output, i, first_column + column, columns[column]);
+    }
+  for (; i < m; ++i, sums += sums_stride)
+    for (size_t j = 0; j < n; ++j) apply_epilogue(output, i, j, sums[j]);
+}
+
 // --- Packing ----------------------------------------------------------------------------------------
 
 float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
@@ -1078,7 +1094,9 @@ constinit const gemm_kernels gemm_table = {
     multiply_small_k<true>,
     store_outer_products,
     add_four_partial_sums,
+    store_transposed,
     sdot,
+    register_rows,
     min_dot_product_length_per_column,
     {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 

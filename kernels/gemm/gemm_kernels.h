@@ -152,8 +152,13 @@ struct gemm_kernels {
   // sum_count floats, and stores the totals in the first array.
   void (*store_outer_products)(const gemm_output&, const float* sums, size_t m, size_t n);
   void (*add_four_partial_sums)(float* sums, size_t sum_count);
+  // Transposes sums, and stores them in C, with the epilogue. The sum of element (i, j) is at
+  // sums[i * sums_stride + j]. Reads each row of sums up to the next multiple of 8.
+  void (*store_transposed)(const gemm_output&, const float* sums, size_t sums_stride, size_t m, size_t n);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff_t y_stride);
+  // Number of rows that fill a register. `multiply_panels` takes as long for half of them.
+  size_t register_rows;
   // For n columns and a k of at least n times this length, `compute_dot_products` is faster than packing A.
   size_t min_dot_product_length_per_column;
   gemm_element_kernels element_kernels[gemm_type_count];

@@ -167,6 +167,43 @@ class blocked_product {
     convert_output();
   }
 
+  // Computes the transposed product, C^T = B^T * A^T. The rows of A are the columns of A^T, so they needn't be packed.
+  // Only the few columns of B are. `can_multiply_transposed` checks the requirements.
+  void compute_transposed_product() {
+    choose_output_buffers();
+    if (gemm_.bias.data) read_column(gemm_.bias, {.length = gemm_.m}, scratch_.bias);
+    const size_t block_size = packed_block_size(gemm_.n);
+    for (size_t p = 0; p < gemm_.k; p += k_block_size)
+      pack_transposed_b({p, std::min(gemm_.k, p + k_block_size)}, scratch_.b + p / k_block_size * block_size);
+    constexpr size_t rows_at_once = 24;              // read in parallel, from their first element to the last one
+    const size_t sums_stride = round_up(gemm_.n, 8);
+    for (size_t i = 0; i < gemm_.m; i += rows_at_once) {
+      const size_t row_count = std::min(rows_at_once, gemm_.m - i);
+      for (size_t p = 0; p < gemm_.k; p += k_block_size) {
+        const float* const panel = scratch_.b + p / k_block_size * block_size;
+        const gemm_block block = {
+            .m = gemm_.n,
+            .n = row_count,
+            .k = std::min(k_block_size, gemm_.k - p),
+            .b = fp32_ptr(gemm_.a.submatrix(i, p)),
+            .ldb = static_cast<size_t>(gemm_.a.stride[0]),
+            .output = gemm_output::partial_sums(scratch_.sums, {.ldc = sums_stride, .accumulate = p > 0})};
+        constexpr gemm_strided_batch single_product;
+        kernels_.multiply_panels({{block, panel}, single_product, panel + tail_offset(gemm_.n)});
+      }
+      gemm_output output = final_output_;
+      output.c += i;
+      if (gemm_.bias.data) output.bias = scratch_.bias + i;
+      kernels_.store_transposed(output, scratch_.sums, sums_stride, row_count, gemm_.n);
+    }
+    convert_output();
+  }
+
+  // Whether `scratch_.b` has space for the packed columns of B.
+  static bool can_pack_transposed_b(size_t k, size_t n) {
+    return ceil_div(k, k_block_size) * packed_block_size(n) <= sizeof(gemm_scratch::b) / sizeof(float);
+  }
+
  private:
   // How rows of A are multiplied.
   enum class strategy {
@@ -285,6 +322,25 @@ class blocked_product {
     return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
+  // `pack_transposed_b` packs a block of k of B^T like a panel of A. The last n % 8 columns of B follow `tail_offset`
+  // floats later. `packed_block_size` returns the number of floats for n columns.
+  static size_t tail_offset(size_t n) { return ceil_div(n / 8, 2) * micropanel_stride; }
+  static size_t packed_block_size(size_t n) { return tail_offset(n) + n % 8 * k_block_size; }
+  void pack_transposed_b(range k_range, float* panel) const {
+    const matrix b = gemm_.b.submatrix(k_range.begin, 0);
+    const size_t full_group_columns = gemm_.n / 8 * 8;
+    pack_matrix(b.transposed(), {.columns = k_range.size(),
+                                 .rows = full_group_columns,
+                                 .out = panel,
+                                 .out_stride = micropanel_rows,
+                                 .out_micropanel_stride = micropanel_stride});
+    if (full_group_columns == gemm_.n) return;
+    pack_matrix(b.submatrix(0, full_group_columns), {.columns = gemm_.n - full_group_columns,
+                                                     .rows = k_range.size(),
+                                                     .out = panel + tail_offset(gemm_.n),
+                                                     .out_stride = k_block_size});
+  }
+
   // Multiplies some rows of A by the block of B that `block` describes, and stores beta * (old values of C) + product +
   // bias. First packs the rows as fp32: full groups of 8 rows in `scratch_.a`, in micropanels of 16 rows, and the last
   // rows in `scratch_.a_tail`. `next_a` is the A of the next call, which is prefetched.
@@ -367,6 +423,12 @@ void multiply_few_columns(const gemm_product& gemm) {
   for_each_batch_item(gemm, [](const gemm_product& batch_item) {
     const size_t full_group_rows = batch_item.m / 8 * 8;
     blocked_product(batch_item).compute_product(full_group_rows);
+  });
+}
+
+void multiply_transposed(const gemm_product& gemm) {
+  for_each_batch_item(gemm, [](const gemm_product& batch_item) {
+    blocked_product(batch_item).compute_transposed_product();
   });
 }
 
@@ -512,6 +574,21 @@ bool is_fast_for_few_columns(const gemm_product& gemm) {
   return gemm.k >= gemm.n * select_kernels_for_cpu(gemm_table).min_dot_product_length_per_column;
 }
 
+// A must be row-major, so that its rows can be read in place. beta must be 0, because old values of C would have to be
+// added before the second block of k.
+bool can_multiply_transposed(const gemm_product& gemm) {
+  constexpr size_t max_columns = 32;
+  const bool has_contiguous_float_rows = gemm.a.type_index == 0 && gemm.a.stride[1] == 1 && gemm.a.stride[0] > 0;
+  return has_contiguous_float_rows && gemm.alpha == 1 && gemm.beta == 0 && gemm.n <= max_columns && gemm.k > 0 &&
+         blocked_product::can_pack_transposed_b(gemm.k, gemm.n);
+}
+// Whether packing B and transposing the result take less time than packing A. The columns of B must fill the registers.
+bool is_fast_transposed(const gemm_product& gemm) {
+  constexpr size_t min_rows = 64, min_k = 128;       // measured
+  const size_t register_rows = select_kernels_for_cpu(gemm_table).register_rows;
+  return gemm.m >= min_rows && gemm.k >= min_k && gemm.n >= register_rows && gemm.n % register_rows < 8;
+}
+
 bool always_true(const gemm_product&) { return true; }
 
 // --- A single row -----------------------------------------------------------------------------------
@@ -589,6 +666,7 @@ constinit const std::array<gemm_algorithm, 7> gemm_algorithms = {{
     {"row chunks", can_multiply_without_packing, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},
     {"few columns", can_read_few_columns_in_place, is_fast_for_few_columns, max_unpacked_rows, unlimited,
      multiply_few_columns},
+    {"transposed", can_multiply_transposed, is_fast_transposed, max_unpacked_rows, unlimited, multiply_transposed},
     {"packed", always_true, always_true, max_packed_rows, max_packed_columns, multiply_packed},
 }};
 

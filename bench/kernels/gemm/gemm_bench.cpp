@@ -42,6 +42,7 @@ constexpr shape shapes[] = {
     {"8 rows x 4096 x 4096", 4096, 8, 4096},
     {"8 rows x 4096 x 4096 transposed", 4096, 8, 4096, 1, true},
     {"32 rows x 4096 x 4096", 4096, 32, 4096},
+    {"32 rows x 4096 x 4096 transposed", 4096, 32, 4096, 1, true},
     {"128 rows x 4096 x 4096", 4096, 128, 4096},
     {"128 rows x 4096 x 4096 transposed", 4096, 128, 4096, 1, true},
     {"1000 times 32 cubed", 32, 32, 32, 1000},

@@ -272,6 +272,7 @@ TEST(Gemm, EveryWayComputesWhatItTakes) {
     for (const bool a_transposed : {false, true})
       for (const bool b_transposed : {false, true}) {
         check_every_algorithm({m, n, k, a_transposed, b_transposed});
+        check_every_algorithm({m, n, k, a_transposed, b_transposed, 1, 0, fp32, fp16, fp16, fp32, 3});
         check_every_algorithm({m, n, k, a_transposed, b_transposed, 1, 1, fp32, fp32, fp32, fp32, 3});
         check_every_algorithm({m, n, k, a_transposed, b_transposed, -0.5f, 2, fp16, fp32, bf16, fp16});
         check_every_algorithm({m, n, k, a_transposed, b_transposed, 1, -1, bf16, fp16, fp16, 0});
