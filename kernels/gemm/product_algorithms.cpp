@@ -589,6 +589,15 @@ bool is_fast_transposed(const gemm_product& gemm) {
   return gemm.m >= min_rows && gemm.k >= min_k && gemm.n >= register_rows && gemm.n % register_rows < 8;
 }
 
+// Whether `multiply_small_k` is faster than packing. It reads the elements of a row-major A one by one, which takes
+// longer than packing them if they fill a micropanel.
+bool is_fast_for_small_k(const gemm_product& gemm) {
+  constexpr size_t min_packed_k = 10, min_packed_columns = 16;         // measured
+  const bool has_contiguous_float_rows = gemm.a.type_index == 0 && gemm.a.stride[1] == 1 && gemm.a.stride[0] != 1;
+  const bool fills_micropanel = gemm.m == micropanel_rows && gemm.k >= min_packed_k;
+  return !(has_contiguous_float_rows && fills_micropanel && gemm.n >= min_packed_columns);
+}
+
 bool always_true(const gemm_product&) { return true; }
 
 // --- A single row -----------------------------------------------------------------------------------
@@ -657,12 +666,12 @@ constexpr gemm_algorithm in_order_algorithm = {
 
 }  // namespace
 
-constinit const std::array<gemm_algorithm, 7> gemm_algorithms = {{
+constinit const std::array<gemm_algorithm, 8> gemm_algorithms = {{
     {"single row", can_transpose_single_row, is_fast_for_single_row, unlimited, max_unpacked_rows, multiply_single_row},
     {"single row in place", can_read_single_row_in_place, is_fast_for_single_row_in_place, unlimited, max_unpacked_rows,
      multiply_single_row_in_place},
     {"in place", can_multiply_without_packing, is_fast_without_packing, unlimited, unlimited, multiply_without_packing},
-    {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
+    {"shallow", is_small_k, is_fast_for_small_k, unlimited, unlimited, multiply_small_k},
     {"row chunks", can_multiply_without_packing, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},
     {"few columns", can_read_few_columns_in_place, is_fast_for_few_columns, max_unpacked_rows, unlimited,
      multiply_few_columns},

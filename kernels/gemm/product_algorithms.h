@@ -36,7 +36,7 @@ struct gemm_algorithm {
 
 // The algorithms in order of priority. choose_gemm_algorithm returns the first one that supports a product and is fast
 // for it. The last one supports all products.
-extern const std::array<gemm_algorithm, 7> gemm_algorithms;
+extern const std::array<gemm_algorithm, 8> gemm_algorithms;
 const gemm_algorithm& choose_gemm_algorithm(const gemm_product&);
 
 }  // namespace velt
