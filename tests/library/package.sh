@@ -29,8 +29,11 @@ printf '%s\n' 'cmake_minimum_required(VERSION 3.25)' 'project(larger)' 'add_comp
   "add_subdirectory(\"$1\" velt)" > "$place/CMakeLists.txt"
 object=velt/CMakeFiles/velt_kernels_sse.dir/kernels/attention/panel_kernels.cpp.o
 for flags in "" "-Ofast -march=native -flto"; do
-  cmake -G Ninja -S "$place" -B "$place/larger" -DCMAKE_CXX_FLAGS="$flags" > /dev/null
+  cmake -G Ninja -S "$place" -B "$place/larger" -DCMAKE_CXX_FLAGS="$flags" -DCMAKE_INSTALL_PREFIX=/usr > /dev/null
   cmake --build "$place/larger" --target "$object"
   mv "$place/larger/$object" "$place/object${flags:+_with_flags}"
 done
 cmp "$place/object" "$place/object_with_flags"
+
+# In /usr, pkg-config must not print paths: the linker would search them before those of other libraries.
+PKG_CONFIG_PATH="$place/larger/velt" pkg-config --cflags --libs velt | grep '^-lvelt'
