@@ -4,6 +4,7 @@ include(CMakePackageConfigHelpers)
 
 install(TARGETS velt EXPORT velt INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(DIRECTORY include/velt DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(DIRECTORY docs examples DESTINATION ${CMAKE_INSTALL_DATAROOTDIR}/doc/velt)   # the headers refer to docs/
 
 set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/velt)
 write_basic_package_version_file(velt-config-version.cmake COMPATIBILITY SameMajorVersion)

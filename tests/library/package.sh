@@ -4,7 +4,8 @@ set -euo pipefail
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
 cmake --install "$2" --prefix "$place/installed" > /dev/null
-cmake -G Ninja -S "$1/examples" -B "$place/examples" -DCMAKE_PREFIX_PATH="$place/installed" > /dev/null
+cmake -G Ninja -S "$place/installed/share/doc/velt/examples" -B "$place/examples" \
+  -DCMAKE_PREFIX_PATH="$place/installed" > /dev/null
 cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 "$place/examples/stream" "$1/examples/smooth.qef"
