@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -250,17 +251,14 @@ class depthwise_convolution {
                                       .channel_stride = out.channel_stride};
       convolve_undilated(chunk, phase_axis, phase_in, phase_out);
     }
+    if (!fused_activation_.is_supported) activate(chunk.channel_count, static_cast<size_t>(y_axis.out_size), out);
   }
 
-  // Calls the kernel for the size and step of the window. Applies activations that the kernel doesn't support.
+  // Calls the kernel for the size and step of the window. It applies the activation if it supports it.
   void convolve_undilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
                           const channel_rows& out) const {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
     const bool has_small_kernel_order = conv_.has_small_kernel_order;
-    const bool has_activation = conv_.activation.function != VELTActivationFunctionIdentity;
-    // With the order of small kernels, ReLU keeps results of -0, which convolve_kernel would replace by 0.
-    const kernel_activation activation = has_small_kernel_order ? kernel_activation{.is_supported = !has_activation}
-                                                                : kernel_activation_of(conv_.activation);
     // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
     const int64_t kernel_size = (conv_.x_axis.window_size - 3) / 2;
     const auto convolve_kernel = has_small_kernel_order ? kernels_.convolve_small[kernel_size]
@@ -280,19 +278,35 @@ class depthwise_convolution {
                      .weights = weights + chunk.first_channel * conv_.tap_count(),
                      .bias = conv_.bias ? conv_.bias + chunk.first_channel : nullptr,
                      .starts_with_bias = has_small_kernel_order || conv_.initial_sum != sum_start::zero,
-                     .is_clamped = activation.is_clamped,
-                     .max_value = activation.max_value});
-    if (activation.is_supported) return;
-    for (size_t c = 0; c < chunk.channel_count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y) {
+                     .is_clamped = fused_activation_.is_clamped,
+                     .max_value = fused_activation_.max_value});
+  }
+
+  // Applies the activation to output rows. Contiguous rows and channels are activated together: in short rows, most of
+  // a block of vectors would be empty.
+  void activate(size_t channel_count, size_t row_count, const channel_rows& out) const {
+    size_t length = conv_.output_width();
+    if (!is_softmax(conv_.activation.function)) {
+      if (out.row_stride == static_cast<ptrdiff_t>(length)) length *= std::exchange(row_count, 1);
+      if (row_count == 1 && out.channel_stride == static_cast<ptrdiff_t>(length))
+        length *= std::exchange(channel_count, 1);
+    }
+    for (size_t c = 0; c < channel_count; ++c)
+      for (size_t y = 0; y < row_count; ++y) {
         float* const results = out.row_ptr(c, y);
-        if (has_small_kernel_order) apply_small_kernel_activation(conv_.activation, results, conv_.output_width());
-        else apply_bias_and_activation(results, conv_.activation, conv_.output_width(), no_bias);
+        if (conv_.has_small_kernel_order) apply_small_kernel_activation(conv_.activation, results, length);
+        else apply_bias_and_activation(results, conv_.activation, length, no_bias);
       }
   }
 
   const convolution& conv_;
   const depthwise_kernels& kernels_ = select_kernels_for_cpu(depthwise_table);
+  // The activation that the kernels apply. With the order of small kernels, ReLU keeps results of -0, which the kernels
+  // would replace by 0.
+  const kernel_activation fused_activation_ =
+      conv_.has_small_kernel_order
+          ? kernel_activation{.is_supported = conv_.activation.function == VELTActivationFunctionIdentity}
+          : kernel_activation_of(conv_.activation);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
