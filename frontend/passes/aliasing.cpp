@@ -130,12 +130,9 @@ class storage_sharing {
 
   // --- Which tensors can share memory ---
 
-  // Whether the memory of a tensor may be shared. In a nested block, this is only supported for private tensors with a
-  // static shape. Other tensors may be results, which the enclosing block accesses, and their memory may be allocated
-  // before dynamic sizes of this block are known.
-  bool can_share_memory(const Tensor* tensor) const {
-    return !block_.parent || (block_.is_private(tensor) && !tensor->has_dynamic_shape());
-  }
+  // Whether a tensor may become a view. In a nested block, only private tensors may, because others may be results,
+  // which the enclosing block accesses.
+  bool can_become_view(const Tensor* tensor) const { return !block_.parent || block_.is_private(tensor); }
 
   enum class proposal_result {
     accepted,
@@ -173,8 +170,10 @@ class storage_sharing {
   proposal_result propose_storing_input_in_output(Operation& op, Tensor* input, Tensor* output) {
     const bool has_fixed_memory = is_function_argument(input) || input->is_constant() || input->is_view();
     if (has_fixed_memory || storage_root(input)->as_state()) return proposal_result::rejected;
-    // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
-    // size of this output may depend on the input.
+    // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But in a
+    // nested block, dynamic sizes may only be known when their operation is executed.
+    if (block_.parent && output->has_dynamic_shape()) return proposal_result::rejected;
+    // The size of this output may also depend on the input.
     if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output) ||
         size_computation_count(output) > size_computation_count(input))
       return proposal_result::rejected;
@@ -196,7 +195,7 @@ class storage_sharing {
         max_element_count(earlier_proposal->second.target) >= max_element_count(target))
       return proposal_result::has_larger_target;
     if (tensor->has_dynamic_shape() != target->has_dynamic_shape()) return proposal_result::rejected;
-    if (!can_share_memory(tensor)) return proposal_result::rejected;
+    if (!can_become_view(tensor)) return proposal_result::rejected;
     proposals_[tensor] = {.target = target, .op = &op};
     return proposal_result::accepted;
   }
