@@ -1,7 +1,9 @@
 #include "ops/recurrent/recurrent_exec.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/config.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/gemm/gemm_kernels.h"
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/time_loop.h"
 
@@ -251,15 +253,18 @@ template <class Cell> struct graph_layer {
     to_fp32.convert(sizes.units, unit_ptr(tensors.initial_h, sequence, first_unit), h);
     if (tensors.initial_c.data) to_fp32.convert(sizes.units, unit_ptr(tensors.initial_c, sequence, first_unit), c);
   }
-  // Stores the new states of some units. If only the reverse direction is computed, the output has the states in the
-  // order in which they are computed, beginning with the last time step.
+  // Returns the position of a step in the output. If only the reverse direction is computed, the output has the states
+  // in the order in which they are computed, beginning with the last time step.
+  size_t output_step(size_t step) const {
+    return params.direction == recurrent_direction::reverse ? sizes.steps - 1 - step : step;
+  }
+  // Rounds and stores the new states of some units.
   void process_state(const cell_row& row) const {
     round_states(row.h, row.unit_count);
     if (tensors.initial_c.data) round_states(row.c, row.unit_count);
-    const size_t step = params.direction == recurrent_direction::reverse ? sizes.steps - 1 - row.step : row.step;
     if (params.output_sequence)
       from_fp32.convert(row.unit_count, row.h,
-                        unit_ptr(tensors.output, row.sequence, first_unit + row.first_unit, step));
+                        unit_ptr(tensors.output, row.sequence, first_unit + row.first_unit, output_step(row.step)));
   }
   void cache_values(const cell_row&, size_t, const float*) const {}
   void finish_step(size_t, range) const {}
@@ -423,6 +428,156 @@ class weight_loader {
   uint64_t* cache_state_ = nullptr;
 };
 
+// --- Many sequences with few units ---------------------------------------------------------------------------
+
+// The time loop for many sequences with few units, such as recursive filters for hundreds of signals. `time_loop` calls
+// several functions for each sequence at each step, which would take longer than the arithmetic. Here, all matrices are
+// transposed: a row has the values of one unit for all sequences. So a step needs only a few calls. The results have
+// the same bits, because products are added in the same order.
+template <class Cell> class transposed_time_loop {
+ public:
+  // Whether this loop supports the tensors of a layer, and is faster than `time_loop`. The limits are measured.
+  static bool is_fast(const layer_operands& operands) {
+    const layer_sizes& sizes = operands.sizes;
+    constexpr size_t min_sequences = 8, max_units = 16, max_inputs = 64;
+    if (sizes.batch < std::max(min_sequences, sizes.units) || sizes.units > max_units || sizes.inputs > max_inputs)
+      return false;
+    const auto has_ascending_rows = [](const view& tensor) {
+      return !tensor.data || tensor.stride[tensor.rank - 2] >= 0;
+    };
+    const auto& [input, output, initial_h, last_h, initial_c, last_c] = operands.tensors;
+    const auto& [weights, weights_back] = operands.weights;
+    return std::ranges::all_of(
+        std::initializer_list<view>{input, output, initial_h, last_h, initial_c, last_c, weights.input_weights,
+                                    weights.recurrent_weights, weights_back.input_weights,
+                                    weights_back.recurrent_weights},
+        has_ascending_rows);
+  }
+
+  // `biases` has the rows that `load_biases` stores.
+  transposed_time_loop(const graph_layer<Cell>& layer, const direction_weights& weights, const float* biases,
+                       bool is_reversed)
+      : layer_(layer), biases_(biases), is_reversed_(is_reversed), units_(layer.sizes.units),
+        input_weights_(transpose_weights(weights.input_weights)),
+        recurrent_weights_(transpose_weights(weights.recurrent_weights)),
+        buffer_(allocate_floats((max_inputs_at_once + (Cell::gates + 3) * units_) *
+                                align_up(std::min(layer.sizes.batch, max_sequences), size_t{16}))) {}
+
+  void run_time_steps(range sequences) {
+    for_each_subrange(sequences, max_sequences, [&](range chunk) { compute_sequences(chunk); });
+  }
+
+ private:
+  static constexpr size_t max_sequences = 240;   // that are computed at once, so that their states stay in the caches
+  static constexpr size_t max_inputs_at_once = 16;
+  static constexpr bool has_cell_state = std::is_same_v<Cell, lstm_cell>;
+  static constexpr bool has_separate_sums = Cell::separate_sum_gate < Cell::gates;
+
+  // Returns a row of fp32 weights for each unit of each gate.
+  static float_buffer transpose_weights(const view& weights) {
+    const size_t row_count = weights.size[0], column_count = weights.size[1];
+    float_buffer transposed_weights = allocate_floats(row_count * column_count);
+    const element_conversion to_fp32(weights.data_type, VELTDataTypeFloat32);
+    to_fp32.convert_transposed({.width = column_count, .height = row_count}, {weights.data, row_stride(weights)},
+                               {transposed_weights.get(), row_count});
+    return transposed_weights;
+  }
+
+  // Computes all steps for up to `max_sequences` sequences.
+  void compute_sequences(range sequences) {
+    sequences_ = sequences;
+    row_stride_ = align_up(sequences.size(), size_t{16});
+    const size_t state_size = units_ * row_stride_;
+    float* const inputs = buffer_.get();
+    float* const h = inputs + max_inputs_at_once * row_stride_;
+    float* const c = h + state_size;
+    float* const recurrent_sums = c + state_size;
+    float* const sums = recurrent_sums + state_size;
+    // The kernels also compute the unused ends of the rows, for which denormals would be slow.
+    std::fill(inputs, recurrent_sums, 0.0f);
+    load_rows(layer_.tensors.initial_h, 0, {layer_.first_unit, layer_.first_unit + units_}, h);
+    if (has_cell_state) load_rows(layer_.tensors.initial_c, 0, {layer_.first_unit, layer_.first_unit + units_}, c);
+
+    const size_t steps = layer_.sizes.steps;
+    for (size_t iteration = 0; iteration < steps; ++iteration) {
+      const size_t step = is_reversed_ ? steps - 1 - iteration : iteration;
+      for (size_t gate = 0; gate < Cell::gates; ++gate) fill_with_biases(gate, sums + gate * state_size);
+      for_each_subrange({0, layer_.inputs}, max_inputs_at_once, [&](range columns) {
+        load_rows(layer_.tensors.input, step, columns, inputs);
+        accumulate_product(input_weights_.get() + columns.begin, layer_.inputs, columns.size(), inputs, Cell::gates,
+                           sums);
+      });
+      if constexpr (has_separate_sums) fill_with_biases(Cell::gates, recurrent_sums);
+      multiply_states(h, sums, recurrent_sums);
+      const cell_row all_rows = {.unit_count = state_size,
+                                 .gate_stride = state_size,
+                                 .sums = sums,
+                                 .recurrent_sums = recurrent_sums,
+                                 .h = h,
+                                 .c = c};
+      layer_.cell.update_cell_state(all_rows, layer_);
+      layer_.cell.update_hidden_state(all_rows, layer_);
+      layer_.round_states(h, state_size);
+      if (has_cell_state) layer_.round_states(c, state_size);
+      if (layer_.params.output_sequence) store_rows(h, layer_.tensors.output, layer_.output_step(step));
+    }
+    if (!layer_.params.output_sequence) store_rows(h, layer_.tensors.output, 0);
+    store_rows(h, layer_.tensors.last_h, 0);
+    if (has_cell_state) store_rows(c, layer_.tensors.last_c, 0);
+  }
+
+  // Adds the products with the previous hidden states to the sums of all gates. Those of `Cell::separate_sum_gate` are
+  // added to `recurrent_sums` instead.
+  void multiply_states(const float* h, float* sums, float* recurrent_sums) const {
+    if constexpr (!has_separate_sums)
+      return accumulate_product(recurrent_weights_.get(), units_, units_, h, Cell::gates, sums);
+    for (size_t gate = 0; gate < Cell::gates; ++gate) {
+      float* const gate_sums = gate == Cell::separate_sum_gate ? recurrent_sums : sums + gate * units_ * row_stride_;
+      accumulate_product(recurrent_weights_.get() + gate * units_ * units_, units_, units_, h, 1, gate_sums);
+    }
+  }
+
+  // Multiplies some rows of values by the weights of all units of some gates, and adds the products to `sums`.
+  void accumulate_product(const float* weights, size_t weight_stride, size_t value_count, const float* values,
+                          size_t gate_count, float* sums) const {
+    const gemm_block block = {.m = row_stride_,
+                              .n = gate_count * units_,
+                              .k = value_count,
+                              .b = weights,
+                              .ldb = weight_stride,
+                              .output = gemm_output::accumulating(sums, row_stride_)};
+    select_kernels_for_cpu(gemm_table).accumulate_panel_product({block, values, micropanel_rows, row_stride_});
+  }
+
+  void fill_with_biases(size_t bias_row, float* sums) const {
+    for (size_t unit = 0; unit < units_; ++unit)
+      std::fill_n(sums + unit * row_stride_, row_stride_, biases_[bias_row * layer_.sizes.row_stride + unit]);
+  }
+
+  // Copies some columns of a tensor to rows, for the current sequences and one step.
+  void load_rows(const view& tensor, size_t step, range columns, float* rows) const {
+    layer_.to_fp32.convert_transposed({.width = columns.size(), .height = sequences_.size()},
+                                      {unit_ptr(tensor, sequences_.begin, columns.begin, step), row_stride(tensor)},
+                                      {rows, row_stride_});
+  }
+  // Copies a row for each unit to the columns of a tensor that belong to this direction.
+  void store_rows(const float* rows, const view& tensor, size_t step) const {
+    layer_.from_fp32.convert_transposed({.width = sequences_.size(), .height = units_}, {rows, row_stride_},
+                                        {unit_ptr(tensor, sequences_.begin, layer_.first_unit, step),
+                                         row_stride(tensor)});
+  }
+  // Returns the distance between the values of two sequences in a tensor, or between two rows of weights.
+  static size_t row_stride(const view& tensor) { return static_cast<size_t>(tensor.stride[tensor.rank - 2]); }
+
+  const graph_layer<Cell>& layer_;
+  const float* const biases_;
+  const bool is_reversed_;
+  const size_t units_;
+  const float_buffer input_weights_, recurrent_weights_, buffer_;
+  range sequences_;
+  size_t row_stride_ = 0;                        // floats between the values of two units
+};
+
 // --- Execution -----------------------------------------------------------------------------------------------
 
 layer_buffers allocate_layer_buffers(size_t gates, const time_loop_partition& partition, const weight_loader& loader,
@@ -433,16 +588,10 @@ layer_buffers allocate_layer_buffers(size_t gates, const time_loop_partition& pa
   return buffers;
 }
 
-template <class Cell>
-void load_weights_and_biases(const layer_operands& operands, const layer_params& params, const weight_loader& loader,
-                             layer_buffers& buffers) {
-  const VELTDataType bias_type = operands.tensors.input.data_type;
+void load_weights(const layer_operands& operands, const weight_loader& loader, layer_buffers& buffers) {
   for (size_t d = 0; d < operands.sizes.directions; ++d) {
-    const direction_weights& weights = operands.weights[d];
-    packed_layer_weights& packed_weights = *buffers.weights[d];
-    loader.load_weights(weights.input_weights, packed_weights.input_weights);
-    loader.load_weights(weights.recurrent_weights, packed_weights.recurrent_weights);
-    load_biases<Cell>(weights, bias_type, params.reset_after, operands.sizes, packed_weights.bias);
+    loader.load_weights(operands.weights[d].input_weights, buffers.weights[d]->input_weights);
+    loader.load_weights(operands.weights[d].recurrent_weights, buffers.weights[d]->recurrent_weights);
   }
   loader.finish_loading();
 }
@@ -454,7 +603,12 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
   layer_operands operands;
   if (!read_layer_operands<Cell>(call, params, operands)) return -1;
   const layer_sizes& sizes = operands.sizes;
-  const time_loop_partition partition(sizes, Cell::gates);
+  time_loop_partition partition(sizes, Cell::gates);
+  const bool transposes = transposed_time_loop<Cell>::is_fast(operands);
+  if (transposes) {                              // avoids small chunks, which would leave lanes of the vectors unused
+    const size_t rows_per_thread = ceil_div(sizes.batch, partition.parallel_loop_count);
+    partition.rows_per_chunk = std::min(align_up(rows_per_thread, size_t{16}), time_loop_partition::max_rows);
+  }
   const weight_loader loader(call, sizes, Cell::gates, operands.weights[0].input_weights.data_type,
                              operands.has_constant_weights);
 
@@ -466,7 +620,10 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
   float_allocator allocator(memory.data);
   layer_buffers buffers = allocate_layer_buffers(Cell::gates, partition, loader, allocator);
 
-  load_weights_and_biases<Cell>(operands, params, loader, buffers);
+  for (size_t d = 0; d < sizes.directions; ++d)
+    load_biases<Cell>(operands.weights[d], operands.tensors.input.data_type, params.reset_after, sizes,
+                      buffers.weights[d]->bias);
+  if (!transposes) load_weights(operands, loader, buffers);
   partition.for_each_time_loop([&](size_t direction_index, range rows, size_t loop_index) {
     const graph_layer<Cell> layer = {.cell = cell,
                                      .tensors = operands.tensors,
@@ -475,6 +632,10 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
                                      .first_unit = direction_index * sizes.units};
     // If the layer has both directions, the second one is the reverse direction.
     const bool is_reversed = params.common.direction == recurrent_direction::reverse || direction_index == 1;
+    if (transposes)
+      return transposed_time_loop(layer, operands.weights[direction_index], buffers.weights[direction_index]->bias,
+                                  is_reversed)
+          .run_time_steps(rows);
     time_loop(layer, partition, *buffers.weights[direction_index], buffers.loop_buffers[loop_index], is_reversed, rows)
         .run_time_steps();
   });

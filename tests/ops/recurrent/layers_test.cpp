@@ -21,39 +21,45 @@ std::string format_constant(const char* name, size_t rows, size_t columns) {
   return text + "}";
 }
 
-// A whole sequence in one call, which packs the weights, gives the same bits as one call per step, which reads them in
-// place.
+// Several sequences in one call, which packs the weights, or transposes the states if there are few units, give the same
+// bits as a call for each step of each sequence, which reads the weights in place.
 TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
-  constexpr size_t inputs = 7, batch = 3, steps = 12;
-  const struct { std::string name, arguments; size_t gates, units; } cells[] = {
-      {"rnn", "", 1, 21}, {"gru", ", input_bias: i, reset_after: true", 3, 32},
-      {"lstm", ", initial_c: c", 4, 21}, {"lstm", ", initial_c: c", 4, 32}};
-  for (const auto& [name, arguments, gates, units] : cells) {
+  constexpr size_t inputs = 19, steps = 12;
+  const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
+      {"rnn", "", 1, 21, 3}, {"gru", ", input_bias: i, reset_after: true", 3, 32, 3},
+      {"lstm", ", initial_c: c", 4, 21, 3}, {"lstm", ", initial_c: c", 4, 32, 3},
+      {"gru", ", input_bias: i, reset_after: true", 3, 5, 250}, {"lstm", ", initial_c: c", 4, 3, 20}};
+  for (const auto& [name, arguments, gates, units, batch] : cells) {
     const bool has_cell = name == "lstm";
     const std::string state = "fp32[?, " + std::to_string(units) + "]";
-    text_model model("function main(x: fp32[?, ?, 7], h: " + state + ", c: " + state + ") opset tza18 {" +
+    text_model model("function main(x: fp32[?, ?, 19], h: " + state + ", c: " + state + ") opset tza18 {" +
                      format_constant("wi", gates * units, inputs) + format_constant("wh", gates * units, units) +
                      format_constant("b", gates * units, 0) + format_constant("i", gates * units, 0) + " y, last" +
                      (has_cell ? ", last_c" : "") + " = " + name +
                      "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, bias: b, output_sequence: true" + arguments +
                      ")" + (has_cell ? "" : " last_c = abs(x: c)") + " return y, last, last_c }");
     ASSERT_TRUE(model.ready()) << model.error;
-    fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, int64_t(units)}, std::vector<float>(batch * units, 0.5f)},
-        c = h;
+    fp32_tensor x{{steps, int64_t(batch), inputs}, {}}, h{{int64_t(batch), int64_t(units)}, {}};
+    for (size_t i = 0; i < batch * units; ++i) h.values.push_back(std::sin(static_cast<float>(i)));
+    const fp32_tensor c = h;
     for (size_t i = 0; i < steps * batch * inputs; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
     const text_model::arguments sequence_results = model.run({{"x", x}, {"h", h}, {"c", c}});
     ASSERT_TRUE(sequence_results.contains("last_c")) << model.error;
-    for (size_t t = 0; t < steps; ++t) {
-      const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * batch * inputs);
-      const text_model::arguments step_results =
-          model.run({{"x", {{1, batch, inputs}, {first, first + batch * inputs}}}, {"h", h}, {"c", c}});
-      h = step_results.at("last"), c = step_results.at("last_c");
-      for (size_t i = 0; i < batch * units; ++i)
-        ASSERT_EQ(sequence_results.at("y").values[t * batch * units + i], step_results.at("y").values[i])
-            << name << t << " " << i;
+    const auto part = [](const std::vector<float>& values, size_t index, size_t length) {
+      const auto first = values.begin() + static_cast<ptrdiff_t>(index * length);
+      return std::vector<float>(first, first + static_cast<ptrdiff_t>(length));
+    };
+    for (size_t b = 0; b < batch; ++b) {
+      fp32_tensor last_h{{1, int64_t(units)}, part(h.values, b, units)}, last_c = last_h;
+      for (size_t t = 0; t < steps; ++t) {
+        const fp32_tensor step{{1, 1, inputs}, part(x.values, t * batch + b, inputs)};
+        const text_model::arguments step_results = model.run({{"x", step}, {"h", last_h}, {"c", last_c}});
+        last_h = step_results.at("last"), last_c = step_results.at("last_c");
+        ASSERT_EQ(part(sequence_results.at("y").values, t * batch + b, units), last_h.values) << name << t << " " << b;
+      }
+      EXPECT_EQ(part(sequence_results.at("last").values, b, units), last_h.values) << name;
+      EXPECT_EQ(part(sequence_results.at("last_c").values, b, units), last_c.values) << name;
     }
-    EXPECT_EQ(sequence_results.at("last").values, h.values) << name;
-    EXPECT_EQ(sequence_results.at("last_c").values, c.values) << name;
   }
 }
 
