@@ -144,6 +144,34 @@ void compute_tile(const gemm_algorithm& algorithm, const gemm_product& gemm, con
   });
 }
 
+// If a batch multiplies the same matrix by many vectors, such as points that are rotated, merges the products along its
+// innermost dimension into one. The vectors become the columns of B. Each of them still counts as a product of its own
+// (`has_separate_columns`), so the order of additions stays the same.
+void merge_vectors(gemm_product& gemm, loop_nest<3>& batch) {
+  constexpr size_t min_vectors = 4;                    // for fewer, merging can take longer than it saves
+  if (batch.rank == 0 || batch.size[0] < min_vectors) return;
+  const bool is_a_shared = batch.stride[1][0] == 0, is_b_shared = batch.stride[2][0] == 0;
+  const bool has_single_column = gemm.n == 1 && is_a_shared;
+  const bool has_single_row =
+      gemm.m == 1 && is_b_shared && gemm.c.stride[1] == 1 && gemm.alpha == 1 && !gemm.bias.data;
+  if (is_a_shared == is_b_shared || (!has_single_column && !has_single_row)) return;
+  const ptrdiff_t c_stride = batch.stride[0][0], vector_stride = batch.stride[has_single_column ? 2 : 1][0];
+  if (c_stride <= 0 || vector_stride <= 0) return;
+  if (!has_single_column) {                            // computes the transposed product, C^T = B^T * A^T
+    const matrix a = gemm.a;
+    gemm.a = gemm.b.transposed();
+    gemm.b = a.transposed();
+    gemm.m = gemm.n;
+    std::swap(batch.stride[1], batch.stride[2]);
+  }
+  gemm.c.stride[0] = 1;
+  gemm.c.stride[1] = c_stride;
+  gemm.b.stride[1] = vector_stride;
+  gemm.n = batch.size[0];
+  gemm.has_separate_columns = true;
+  batch.remove_dimension(0);
+}
+
 matrix to_matrix(const view& v) { return matrix(v, v.stride[0], v.stride[1]); }
 
 bool are_types_supported(const gemm_product& gemm) {
@@ -169,8 +197,7 @@ bool can_add_in_order(size_t m, size_t n, size_t k, bool has_fp32_operands) {
 int gemm(const view& a, const view& b, const view& c, const gemm_options& options) {
   static constexpr loop_nest<3> single_product;
   const loop_nest<3>& batch = options.batch ? *options.batch : single_product;
-  const size_t product_count = batch.run_count();
-  if (c.size[0] == 0 || c.size[1] == 0 || product_count == 0) return 0;
+  if (c.size[0] == 0 || c.size[1] == 0 || batch.run_count() == 0) return 0;
   gemm_product gemm{.a = to_matrix(a),
                     .b = to_matrix(b),
                     .c = to_matrix(c),
@@ -188,12 +215,13 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
     remove_unit_dimensions(nest);
     merge_dimensions(nest);
   }
+  merge_vectors(gemm, nest);
   // An algorithm computes the products along the innermost dimension of the batch in one call.
   for (size_t i = 0; i < 3; ++i) gemm.batch_stride[i] = nest.stride[i][0];
 
   const size_t threads = resolve_thread_count(options.threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
-  const work_partition partition(gemm, algorithm, product_count, threads);
+  const work_partition partition(gemm, algorithm, nest.run_count(), threads);
   parallel_apply(partition.task_count(), threads, [&](size_t task, size_t) {
     compute_tile(algorithm, gemm, partition.tile(task), nest, partition.products(task));
   });

@@ -454,7 +454,7 @@ void multiply_last_columns(const gemm_panel_batch& block, size_t full_group_rows
 // multiplied by several rows at a time, as many as fit into the registers (`max_dot_vectors`). The last columns are
 // multiplied one element of C at a time.
 void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows, size_t first_row) {
-  const size_t full_group_columns = block.n / 8 * 8;
+  const size_t full_group_columns = block.full_group_columns();
   for_each_tile<max_dot_vectors>(block.m - first_row, [&](auto row_count, size_t tail_row) {
     const float* const a_rows = a_tail_rows + tail_row * k_block_size;
     for (size_t j = 0; j < full_group_columns; j += 8)
@@ -471,7 +471,7 @@ void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows,
 // groups of 8 rows and 8 columns (tiles), the last n % 8 columns, and the last m % 8 rows.
 void multiply_block(const gemm_panel_batch& block) {
   if (block.k == 0) return apply_epilogue_only(block.output, block.m, block.n);
-  const size_t full_group_rows = block.m / 8 * 8, full_group_columns = block.n / 8 * 8;
+  const size_t full_group_rows = block.m / 8 * 8, full_group_columns = block.full_group_columns();
   multiply_all_tiles(block, full_group_columns);
   if (full_group_columns < block.n) multiply_last_columns(block, full_group_rows, full_group_columns);
   if (full_group_rows == block.m) return;
@@ -536,14 +536,18 @@ template <size_t K, bool InOrder> class small_k_rows {
       else compute_columns_of_few_rows(block.n);
       return;
     }
-    const size_t columns_rounded_to_8 = block.n / 8 * 8;
+    const size_t columns_rounded_to_8 = block.full_group_columns();
     if (row_count == 8) {
       compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
       compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
       return;
     }
     if (columns_rounded_to_8 > 0) compute_columns_of_few_rows(columns_rounded_to_8);
-    compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_sdot_order(b); });
+    const auto compute_sum = [&](const float* b) { return sum_in_sdot_order(b); };
+    const bool has_many_columns = block.has_separate_columns && block.n >= 8;
+    const size_t next_column =
+        has_many_columns ? compute_contiguous_columns(block.n, compute_sum) : columns_rounded_to_8;
+    compute_columns(next_column, block.n, compute_sum);
   }
 
  private:

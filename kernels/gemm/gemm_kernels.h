@@ -10,6 +10,8 @@
 //   (s1 + s0), and then adds the last k % 4 products of the block one by one.
 // - Both the last rows and the last columns: uses the order of `sdot` for contiguous vectors, which differs from its
 //   order for strided vectors.
+// Several products of a matrix and a single column can be computed as one. All of its columns then count as the last
+// ones (`has_separate_columns`).
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -57,6 +59,8 @@ struct gemm_block {
   const float* b = nullptr;                  // B(p, j) at b[p + j * ldb]
   size_t ldb = k_block_size;
   gemm_output output;
+  bool has_separate_columns = false;         // only for `multiply_panels` and `multiply_small_k`
+  size_t full_group_columns() const { return has_separate_columns ? 0 : n / 8 * 8; }
 };
 // A packed panel: A(i, p) is at a[i / 16 * a_micropanel_stride + i % 16 + p * a_k_stride].
 struct gemm_panel : gemm_block {

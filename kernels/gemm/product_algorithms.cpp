@@ -57,7 +57,8 @@ gemm_block make_unpacked_block(const gemm_product& gemm) {
       .k = gemm.k,
       .b = fp32_ptr(gemm.b),
       .ldb = static_cast<size_t>(gemm.b.stride[1]),
-      .output = output};
+      .output = output,
+      .has_separate_columns = gemm.has_separate_columns};
 }
 
 // Whether k fits into a single block, and the kernels can read both operands in place.
@@ -313,13 +314,15 @@ class blocked_product {
     const bool has_many_rows = gemm_.m > 64;
     if (has_contiguous_floats && gemm_.alpha == 1 && !(has_cache_conflicts && has_many_rows)) {
       const auto ldb = static_cast<size_t>(b.stride[1]);
-      return {.n = gemm_.n, .k = k, .b = fp32_ptr(b), .ldb = ldb, .output = {}};
+      return {.n = gemm_.n, .k = k, .b = fp32_ptr(b), .ldb = ldb, .output = {},
+              .has_separate_columns = gemm_.has_separate_columns};
     }
     const size_t packed_ldb = round_up(k, k_block_size) + gemm_scratch::column_padding;
     gemm_packing packing = make_fp32_packing(b, k, gemm_.n, scratch_.b, packed_ldb);
     packing.scale = gemm_.alpha;
     pack_matrix(b, packing);
-    return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
+    return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {},
+            .has_separate_columns = gemm_.has_separate_columns};
   }
 
   // `pack_transposed_b` packs a block of k of B^T like a panel of A. The last n % 8 columns of B follow `tail_offset`
@@ -349,7 +352,8 @@ class blocked_product {
     constexpr gemm_strided_batch single_product;
     gemm_panel_batch panel{{block, scratch_.a}, single_product, scratch_.a_tail};
     // If A is column-major and B has at least 8 columns, the kernel packs A while it multiplies the first of them.
-    const bool packs_in_kernel = a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8;
+    const bool packs_in_kernel =
+        a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8 && !gemm_.has_separate_columns;
     if (packs_in_kernel) {
       panel.packed_a = scratch_.a;
       panel.unpacked_a = a.data;
@@ -578,6 +582,7 @@ bool is_fast_for_few_columns(const gemm_product& gemm) {
 // added before the second block of k.
 bool can_multiply_transposed(const gemm_product& gemm) {
   constexpr size_t max_columns = 32;
+  if (gemm.has_separate_columns) return false;
   const bool has_contiguous_float_rows = gemm.a.type_index == 0 && gemm.a.stride[1] == 1 && gemm.a.stride[0] > 0;
   return has_contiguous_float_rows && gemm.alpha == 1 && gemm.beta == 0 && gemm.n <= max_columns && gemm.k > 0 &&
          blocked_product::can_pack_transposed_b(gemm.k, gemm.n);
@@ -604,6 +609,7 @@ bool always_true(const gemm_product&) { return true; }
 
 // C must be a single row of contiguous elements. With another alpha, the other operand would be scaled, and rounded.
 bool can_transpose_single_row(const gemm_product& gemm) {
+  if (gemm.has_separate_columns) return false;
   return gemm.m == 1 && gemm.alpha == 1 && gemm.c.stride[1] == 1 && (gemm.b.stride[0] == 1 || gemm.b.stride[1] == 1);
 }
 

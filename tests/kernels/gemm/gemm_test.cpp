@@ -319,7 +319,7 @@ TEST(Gemm, SumsInTheStatedOrder) {
   }
 }
 
-void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a) {
+void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a, bool shares_b) {
   std::mt19937 random(5);
   const size_t count = 14;
   tensor a(type, m, k * (shares_a ? 1 : count)), b(type, k, n * count), c(type, m, n * count);
@@ -327,8 +327,8 @@ void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a)
   b.fill(random);
   view a0 = a.v, b0 = b.v, c0 = c.v;
   a0.size[1] = k, b0.size[1] = c0.size[1] = n;
-  const auto a_step = static_cast<ptrdiff_t>(shares_a ? 0 : m * k), b_step = static_cast<ptrdiff_t>(k * n),
-             c_step = static_cast<ptrdiff_t>(m * n);
+  const auto a_step = static_cast<ptrdiff_t>(shares_a ? 0 : m * k),
+             b_step = static_cast<ptrdiff_t>(shares_b ? 0 : k * n), c_step = static_cast<ptrdiff_t>(m * n);
   loop_nest<3> batch;
   batch.add_dimension(2, {c_step, a_step, b_step});
   batch.add_dimension(count / 2, {2 * c_step, 2 * a_step, 2 * b_step});
@@ -347,8 +347,15 @@ void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a)
 TEST(Gemm, Batches) {
   for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16})
     for (const bool shares_a : {false, true})
-      for (const auto [m, n, k] : {std::array<size_t, 3>{12, 9, 33}, {16, 8, 33}, {3, 3, 3}, {5, 9, 7}})
-        check_batch(m, n, k, type, shares_a);
+      for (const bool shares_b : {false, true})
+        for (const auto [m, n, k] : {std::array<size_t, 3>{12, 9, 33},
+                                     {16, 8, 33},
+                                     {3, 3, 3},
+                                     {5, 9, 7},
+                                     {13, 1, 300},
+                                     {1, 11, 9},
+                                     {1, 1, 20}})
+          check_batch(m, n, k, type, shares_a, shares_b);
 }
 
 TEST(StridedSdot, WalksNegativeIncrementsFromTheFarEnd) {
