@@ -7,6 +7,7 @@
 #include "ops/quantization/expand_op.h"
 #include "ops/quantization/quantize_op.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace velt::graph_compiler::op {
@@ -146,7 +147,7 @@ bool has_long_blocks(const Operation& decompression, size_t axis) {
 
 // Whether `transpose_weights` supports the operation, and transposed weights can be decompressed fast. This is the case
 // if many adjacent elements of a column, which becomes a row, share a palette or scale (see `has_long_blocks`).
-bool can_transpose_weights(const Operation& decompression) {
+bool can_transpose_weights(const Operation& decompression, int64_t min_row_length) {
   const Tensor& out = *decompression.output("output");
   if (out.rank() != 2) return false;
   const bool has_long_columns = has_long_blocks(decompression, 0);
@@ -158,9 +159,8 @@ bool can_transpose_weights(const Operation& decompression) {
   if (has_long_columns) return true;
   const bool has_scale_per_element = find_scale_block_length(decompression, 0) == 1;
   if (!has_scale_per_element) return false;
-  // If each element has its own scale, transposed weights are only faster if their rows have at least this length
-  // (measured).
-  const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
+  constexpr int64_t min_single_thread_row_length = 128;          // measured
+  if (has_single_thread_option(decompression)) min_row_length = std::max(min_row_length, min_single_thread_row_length);
   // With one scale for each row (index of axis 0), all columns have the same scales. They become the rows, each of
   // which then uses the same scales, so their length doesn't matter.
   const bool has_row_scales = find_scale_block_length(decompression, 1) == uint64_t(out.shape[1]);

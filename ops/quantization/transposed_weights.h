@@ -14,9 +14,9 @@ bool has_long_blocks(const Operation& decompression, size_t axis);
 //
 // One of these conditions must hold:
 // - Many adjacent elements of a transposed row share a palette or scale.
-// - Each element of a transposed row has its own scale, and either the rows are long, or each original row has a single
-//   scale.
-bool can_transpose_weights(const Operation& decompression);
+// - Each element of a transposed row has its own scale, and either the transposed rows have at least `min_row_length`
+//   elements, or each original row has a single scale.
+bool can_transpose_weights(const Operation& decompression, int64_t min_row_length = 32);
 
 // Transposes the constant inputs of an operation that decompresses weights, and adapts the shape of its output.
 void transpose_weights(Operation& decompression);

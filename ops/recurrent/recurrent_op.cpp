@@ -7,7 +7,7 @@
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/quantization/transposed_weights.h"
 #include "ops/recurrent/recurrent_exec.h"
 
 #include <algorithm>
@@ -81,37 +81,39 @@ int recurrent::validate() {
   return has_valid_types ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
-// Adds a dequantization of transposed weights to `block`, and returns its result. The original dequantization stays, as
-// it may have other consumers.
-static Tensor* add_transposed_dequantization(Subgraph& block, const affine_dequantize& original, const Tensor& weights,
-                                             std::string name) {
-  Tensor* const transposed = add_tensor_like(block, weights, std::move(name));
-  auto dequantize = std::make_unique<affine_dequantize>();
-  dequantize->kind = original.kind;
-  dequantize->type = original.type;
-  dequantize->location = original.location;
-  dequantize->axis = original.axis;
-  for (const char* input_name : {"quantized_data", "scale", "zero_point"})
-    dequantize->set_input(input_name, original.input(input_name));
-  dequantize->set_output("output", transposed);
-  block.add(std::move(dequantize))->transpose_quantized_data();
+// Adds an operation to `block` that decompresses the same weights as `original`, but transposed, and returns its result.
+// `original` stays, as it may have other consumers. Returns null if `original` is null, doesn't decompress constants, or
+// if transposing the decompressed weights is faster.
+static Tensor* try_add_transposed_decompression(Subgraph& block, const Operation* original, const Tensor& weights,
+                                                const std::string& name) {
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  if (!original || !original->decompresses_weights() || !std::ranges::all_of(original->inputs(), is_constant))
+    return nullptr;
+  constexpr int64_t min_row_length = 256;        // measured
+  std::unique_ptr<Operation> decompression =
+      can_transpose_weights(*original, min_row_length) ? original->clone_decompression() : nullptr;
+  if (!decompression) return nullptr;
+  Tensor* const transposed = add_tensor_like(block, weights, name);
+  for (const auto& [input_name, constant] : original->inputs()) decompression->set_input(input_name, constant);
+  decompression->set_output("output", transposed);
+  transpose_weights(*block.add_operation(std::move(decompression)));
   return transposed;
 }
 
 // Transposes weights. Constants are transposed when the graph is compiled, unless this would enlarge a small graph.
-// Weights that don't change in a loop are transposed before the loop. Quantized weights are transposed before they are
-// dequantized.
+// Weights that don't change in a loop are transposed before the loop. Compressed weights are transposed before they
+// are decompressed.
 void recurrent::transpose_weights(const char* name) {
   Tensor* const weights = input(name);
   // Constants that will be folded stay in the block of the layer. Outside of it, the graph would keep the transposed
   // weights even after they have been merged.
   const bool is_folded = weights->is_constant() && !owner->options()->wants_small_graph();
   Subgraph& block = is_folded ? *owner : find_block_outside_loops(*owner, *weights);
-  std::string transposed_name = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
-  const auto* const dequantization = dynamic_cast<affine_dequantize*>(block.find_sole_producer(weights));
-  Tensor* const transposed =
-      dequantization ? add_transposed_dequantization(block, *dequantization, *weights, std::move(transposed_name))
-                     : add_transpose(block, *this, weights, std::move(transposed_name));
+  const std::string transposed_name =
+      "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
+  Tensor* transposed =
+      try_add_transposed_decompression(block, block.find_sole_producer(weights), *weights, transposed_name);
+  if (!transposed) transposed = add_transpose(block, *this, weights, transposed_name);
   set_input(name, transposed);
   capture_tensor(*owner, transposed);
 }

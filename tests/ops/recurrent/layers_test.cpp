@@ -215,22 +215,25 @@ TEST(RecurrentLayers, TellTheirScratchSize) {
 
 // 8-bit weights are dequantized at compile time or at run time, or never if a loop runs the steps.
 TEST(RecurrentLayers, TakeQuantizedWeights) {
-  const auto weights = [](const char* name, size_t columns) {
+  const auto weights = [](const std::string& name, size_t columns, bool has_blocks) {
     std::string data, zeros, scales;
     for (size_t i = 0; i < 32 * columns; ++i) data += (i ? ", " : "") + std::to_string(int(i * i % 200) - 100);
     for (size_t i = 0; i < 32; ++i) {
       zeros += (i ? ", " : "") + std::to_string(int(i % 5) - 2);
       scales += (i ? ", " : "") + std::to_string(0.002 + 0.0001 * double(i));
     }
-    return std::string(" ") + name +
-           " = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[32, " +
-           std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
-           "})";
+    const std::string codes = "int8[32, " + std::to_string(columns) + "]{" + data + "}";
+    if (has_blocks)
+      return " " + name + " = constexpr_blockwise_shift_scale(data: " + codes + ", scale: fp16[32, 1]{" + scales +
+             "}, offset: int8[32, 1]{" + zeros + "})";
+    return " " + name + " = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " + codes +
+           ", scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros + "})";
   };
-  const auto model_text = [&](const std::string& units, const std::string& steps = "5") {
+  const auto model_text = [&](const std::string& units, const std::string& steps = "5", bool has_blocks = false) {
     const std::string states = "[2, " + units + "]", sequence = "[" + steps + ", 2, 6]";
     return "function main(x: fp32" + sequence + ", h: fp32" + states + ") opset tza18 { a: fp16" + sequence +
-           " = cast(x: x) b: fp16" + states + " = cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
+           " = cast(x: x) b: fp16" + states + " = cast(x: h)" + weights("wi", 6, has_blocks) +
+           weights("wh", 8, has_blocks) +
            " y, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
            "output_sequence: true) last: fp32" + states + " = cast(x: t) cell: fp32" + states +
            " = cast(x: u) return y, last, cell }";
@@ -247,9 +250,10 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
     model_settings settings;
     settings.optimization_preference = 1;
     settings.predefined_optimizations = predefined;
-    text_model quantized(model_text(units), settings);
+    text_model quantized(model_text(units, "5", predefined == 0), settings);
     ASSERT_TRUE(quantized.ready()) << quantized.error;
     EXPECT_NE(quantized.kernels().find(runs), std::string::npos) << quantized.kernels();
+    EXPECT_TRUE(predefined || quantized.kernels().find("TRANSPOSE") == std::string::npos) << quantized.kernels();
     const text_model::arguments results = quantized.run(inputs);
     for (const char* name : {"y", "last", "cell"}) {
       ASSERT_TRUE(results.contains(name)) << quantized.error;
