@@ -132,13 +132,14 @@ size_t rows_per_tile(const contraction_plan& plan) {
   return plan.params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
 }
 
-// Chooses the loops that compute a contraction, which must have results.
-class contraction_planner : public contraction_plan {
+// Chooses the loops that compute a contraction, which must have results. The plan has only its parameters at first.
+class contraction_planner {
  public:
-  explicit contraction_planner(const contraction_params& contraction) : contraction_plan{.params = contraction} {
-    is_supported = has_results = true;
-    is_matrix_product = uses_gemm = params.matrix_dims.has_value();
-    if (params.matrix_dims) use_dimensions(*params.matrix_dims);
+  explicit contraction_planner(contraction_plan& unfinished_plan) : plan_(unfinished_plan) {}
+
+  void choose_loops() {
+    plan_.is_matrix_product = plan_.uses_gemm = params_.matrix_dims.has_value();
+    if (params_.matrix_dims) use_dimensions(*params_.matrix_dims);
     else choose_dimensions();
   }
 
@@ -150,88 +151,90 @@ class contraction_planner : public contraction_plan {
   void use_dimensions(const matrix_dimensions& dims) {
     if (does_only_b_vary(dims.row)) swap_operands();
     const size_t k = dims.inner;
-    const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    inner_dim = {.size = sum_nest.size[k], .a_stride = sum_nest.stride[0][k], .b_stride = sum_nest.stride[1][k]};
-    params.sum_nest.remove_dimension(k);
+    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
+    plan_.inner_dim = {.size = sum_nest.size[k], .a_stride = sum_nest.stride[0][k], .b_stride = sum_nest.stride[1][k]};
+    params_.sum_nest.remove_dimension(k);
     split_output_nest({.row = dims.row, .column = dims.column});
   }
 
   void choose_dimensions() {
-    remove_unit_dimensions(params.output_nest);
-    merge_dimensions(params.output_nest);
-    remove_unit_dimensions(params.sum_nest);
-    merge_dimensions(params.sum_nest);
+    remove_unit_dimensions(params_.output_nest);
+    merge_dimensions(params_.output_nest);
+    remove_unit_dimensions(params_.sum_nest);
+    merge_dimensions(params_.sum_nest);
     const tile_dimensions dims = choose_tile_dimensions();
-    if (is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
+    if (plan_.is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
     split_output_nest(dims);
     choose_inner_dimension();
   }
 
   // Whether `gemm` can compute the sums, and adds their terms in the same order.
   bool can_use_gemm(const dimension& row, const dimension& column) const {
-    const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    const bool has_fp32_operands = params.out_type == VELTDataTypeFloat32 && params.a_type == VELTDataTypeFloat32 &&
-                                   params.b_type == VELTDataTypeFloat32;
-    return sum_nest.rank <= 1 && sum_nest.run_count() > 0 && !params.fp16_sums && params.alpha == 1 &&
+    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
+    const bool has_fp32_operands = params_.out_type == VELTDataTypeFloat32 && params_.a_type == VELTDataTypeFloat32 &&
+                                   params_.b_type == VELTDataTypeFloat32;
+    return sum_nest.rank <= 1 && sum_nest.run_count() > 0 && !params_.fp16_sums && params_.alpha == 1 &&
            row.out_stride == 1 && can_add_in_order(row.size, column.size, sum_nest.run_count(), has_fp32_operands);
   }
 
   // Chooses the summed dimension of the matrix product if `gemm` computes this plan, and removes it from `sum_nest`.
   void choose_inner_dimension() {
-    const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    if (!uses_gemm) return;
+    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
+    if (!plan_.uses_gemm) return;
     if (sum_nest.rank == 0) {
       // Each result is a single product. `gemm` reads the operands fastest with these strides.
-      inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
+      plan_.inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(plan_.row_dim.size), .b_stride = 1};
       return;
     }
-    inner_dim = {.size = sum_nest.size[0], .a_stride = sum_nest.stride[0][0], .b_stride = sum_nest.stride[1][0]};
-    params.sum_nest.remove_dimension(0);
+    plan_.inner_dim = {.size = sum_nest.size[0], .a_stride = sum_nest.stride[0][0], .b_stride = sum_nest.stride[1][0]};
+    params_.sum_nest.remove_dimension(0);
   }
 
   // Chooses the row and the column of the result, and sets `is_matrix_product` and `uses_gemm`.
   tile_dimensions choose_tile_dimensions() {
-    output_dimension_search search(params);
-    const size_t row = search.find_row(), column = search.find_column(), term_count = params.sum_nest.run_count();
-    const bool has_row = row != no_dimension, has_column = column != no_dimension;
+    output_dimension_search search(params_);
+    const bool has_row = search.find_row() != no_dimension, has_column = search.find_column() != no_dimension;
     const bool has_both = has_row && has_column;
-    if (params.fp16_sums) {                    // the kernels for matrix products don't round their sums to fp16
+    const size_t term_count = params_.sum_nest.run_count();
+    if (params_.fp16_sums) {                   // the kernels for matrix products don't round their sums to fp16
       if (!has_both && term_count >= min_packed_terms) search.prefer_contiguous_operands();
       return {.row = search.find_contiguous_or_any()};
     }
     if (!has_both && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
-    if (contiguous_dimension != 0) return {.row = search.find_contiguous_or_any()};
+    if (plan_.contiguous_dimension != 0) return {.row = search.find_contiguous_or_any()};
     if (term_count < max_sum_terms) return choose_fastest_dimensions();
 
-    // Longer sums are split. Where they are split must not depend on estimated times.
+    // Longer sums are split. Matrix products split them at other terms than other kernels do, so estimated times must
+    // not decide between them.
     search.prefer_contiguous_operands();
-    is_matrix_product = has_both || ((has_row || has_column) && !search.has_preferred_dimension_of_both());
-    if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
-    return has_row ? tile_dimensions{.row = row, .column = column} : tile_dimensions{.row = column};
+    plan_.is_matrix_product = has_both || ((has_row || has_column) && !search.has_preferred_dimension_of_both());
+    if (plan_.is_matrix_product) return choose_fastest_dimensions();
+    return {.row = search.find_contiguous_or_any()};
   }
 
   // The functions below estimate how many cycles it takes to compute results along `row` and `column`, for one position
-  // of the other dimensions. All constants are measured.
+  // of the other dimensions. All constants are measured. Results don't depend on them, because the kernels that are
+  // compared add the terms in the same order.
 
   // Returns the time of reading an element. The operand has these strides between rows, and between terms.
   static double reading_time(ptrdiff_t row_stride, ptrdiff_t term_stride) {
     if (row_stride == 1) return 0.25;
-    return term_stride == 1 ? 0.5 : 4;
+    return term_stride == 1 ? 0.35 : 4;
   }
 
   // Returns the time of packing all terms of an operand for `size` rows or columns, which are `stride` elements apart.
   double packing_time(size_t size, size_t operand, ptrdiff_t stride) const {
     constexpr double time_per_loop = 70;     // for each innermost loop over terms
-    const double packed_elements = to_double(size) * term_count();
-    return time_per_loop * inner_loop_count() +
-           reading_time(stride, params.sum_nest.stride[operand][0]) * packed_elements;
+    const double packed_elements = to_double(size) * term_count_;
+    return time_per_loop * inner_loop_count_ +
+           reading_time(stride, params_.sum_nest.stride[operand][0]) * packed_elements;
   }
 
   static double writing_time(const dimension& row, const dimension& column) {
     const bool is_row_major = row.out_stride != 1 && column.out_stride == 1;
     const bool is_contiguous = is_row_major && row.out_stride == static_cast<ptrdiff_t>(column.size);
     constexpr double time_per_column = 15;
-    const double time_per_strided_element = is_row_major ? 1 : 8;
+    const double time_per_strided_element = is_row_major ? 1 : 10;
     const double time_per_element = row.out_stride == 1 ? 0.5 : time_per_strided_element;
     return time_per_column * (is_contiguous ? 1 : to_double(column.size)) +
            time_per_element * to_double(row.size * column.size);
@@ -241,100 +244,120 @@ class contraction_planner : public contraction_plan {
   // other one along `column`.
   double gemm_time(const dimension& row, const dimension& column) const {
     const size_t operand = row.a_stride != 0 ? 0 : 1;
-    const double reading = reading_time(stride_of(row, operand), params.sum_nest.stride[operand][0]);
+    const ptrdiff_t row_stride = stride_of(row, operand);
+    const double reading = reading_time(row_stride, params_.sum_nest.stride[operand][0]);
     const double rows = to_double(row.size), columns = to_double(column.size);
     const double vectors = to_double(ceil_div(row.size, 8) * column.size);
-    if (params.sum_nest.run_count() <= max_small_k) return 25 + term_count() * (reading * rows + vectors);
-    return 250 + term_count() * (reading * rows + 0.5 * columns + 0.2 * vectors);
+    if (term_count_ > max_small_k) return 250 + term_count_ * (reading * rows + 0.5 * columns + 0.2 * vectors);
+    // `gemm` doesn't pack the operands of short sums. It then reads strided rows element by element.
+    const double unpacked_reading = row_stride == 1 ? reading : std::max(reading, 0.85);
+    return 25 + term_count_ * (unpacked_reading * rows + vectors);
   }
   double matrix_time(const dimension& row, const dimension& column) const {
     const size_t operand = row.a_stride != 0 ? 0 : 1, other_operand = 1 - operand;
     const ptrdiff_t row_stride = stride_of(row, operand);
-    const size_t tiles = ceil_div(row.size, max_tile_rows) * ceil_div(column.size, max_tile_columns);
     const double vectors = to_double(ceil_div(row.size, 8) * column.size);
-    const bool reads_rows_in_place = column.size == 1 && row_stride == 1 && row.size > register_rows;
-    return 600 * to_double(tiles) + 0.3 * vectors * term_count() + writing_time(row, column) +
-           (reads_rows_in_place ? 0 : packing_time(row.size, operand, row_stride)) +
-           packing_time(column.size, other_operand, stride_of(column, other_operand));
+    const double time = 0.3 * vectors * term_count_ + writing_time(row, column) +
+                        packing_time(column.size, other_operand, stride_of(column, other_operand));
+    if (column.size > 1) {
+      const size_t tiles = ceil_div(row.size, max_tile_rows) * ceil_div(column.size, max_tile_columns);
+      return time + 600 * to_double(tiles) + packing_time(row.size, operand, row_stride);
+    }
+    const double single_column_time = time + 250 * to_double(ceil_div(row.size, 2 * max_l1_rows));
+    const bool reads_rows_in_place = row_stride == 1 && row.size > register_rows;
+    if (reads_rows_in_place) return single_column_time + 0.1 * to_double(row.size) * term_count_;
+    return single_column_time + packing_time(row.size, operand, row_stride);
   }
 
   // Returns the time of a single column of results, for which both operands may vary along `row`.
   double column_time(const dimension& row) const {
-    const auto& [a_strides, b_strides] = params.sum_nest.stride;
-    const size_t terms = params.sum_nest.run_count();
+    const auto& [a_strides, b_strides] = params_.sum_nest.stride;
+    const size_t terms = params_.sum_nest.run_count();
+    const size_t loop_length = std::max<size_t>(params_.sum_nest.size[0], 1);  // a sum without dimensions has one term
     const size_t tiles = ceil_div(row.size, terms >= max_l1_rows ? max_l1_rows : max_tile_rows);
     const double time = 150 * to_double(tiles) + writing_time(row, {});
-    const bool has_contiguous_terms =
-        a_strides[0] == 1 && b_strides[0] == 1 && params.sum_nest.size[0] >= min_packed_terms;
+    const bool has_contiguous_terms = a_strides[0] == 1 && b_strides[0] == 1 && loop_length >= min_packed_terms;
     const bool has_contiguous_rows = row.a_stride == 1 || row.b_stride == 1;
     const bool sums_in_place = has_contiguous_terms || row.size < register_rows ||
                                (terms < min_packed_terms && !has_contiguous_rows);
-    const double products = to_double(row.size) * term_count();
-    if (sums_in_place) return time + 70 * inner_loop_count() + (has_contiguous_terms ? 0.5 : 1) * products;
-    return time + packing_time(row.size, 0, row.a_stride) + packing_time(row.size, 1, row.b_stride) +
-           0.3 * to_double(ceil_div(row.size, 8)) * term_count();
+    if (!sums_in_place)
+      return time + packing_time(row.size, 0, row.a_stride) + packing_time(row.size, 1, row.b_stride) +
+             0.3 * to_double(ceil_div(row.size, 8)) * term_count_;
+    // Contiguous terms are multiplied in groups of 8, and the remaining ones one by one.
+    const size_t single_terms = has_contiguous_terms ? loop_length % 8 : loop_length;
+    const double time_per_row =
+        to_double(single_terms) + (has_contiguous_terms ? 5 + 0.32 * to_double(loop_length - single_terms) : 0);
+    return time + inner_loop_count_ * (70 + time_per_row * to_double(row.size));
   }
 
-  static double to_double(size_t n) { return static_cast<double>(n); }
+  // Converts n as a signed integer, which takes a single instruction.
+  static double to_double(size_t n) { return static_cast<double>(static_cast<ptrdiff_t>(n)); }
   static ptrdiff_t stride_of(const dimension& d, size_t operand) { return operand == 0 ? d.a_stride : d.b_stride; }
-  double term_count() const { return to_double(params.sum_nest.run_count()); }
-  double inner_loop_count() const {
-    return params.sum_nest.rank == 0 ? 1 : term_count() / to_double(params.sum_nest.size[0]);
-  }
 
-  // Chooses the dimensions and the kernels with the shortest estimated time for each result.
+  // A way to compute the results along a row, or in a matrix if there is a column.
+  struct candidate {
+    tile_dimensions dims;
+    double time_per_result = std::numeric_limits<double>::infinity();
+    bool is_matrix_product = false, uses_gemm = false;
+  };
+
+  // Chooses the dimensions and the kernels with the shortest estimated time for each result. If `is_matrix_product` is
+  // already set, only considers matrix products.
   tile_dimensions choose_fastest_dimensions() {
-    tile_dimensions fastest;
-    double min_time = std::numeric_limits<double>::infinity();
-    const auto consider = [&](const tile_dimensions& dims, size_t result_count, double time, bool is_product,
-                              bool is_gemm) {
-      const double time_per_result = time / to_double(result_count);
-      if (time_per_result >= min_time) return;
-      min_time = time_per_result;
-      fastest = dims;
-      is_matrix_product = is_product;
-      uses_gemm = is_gemm;
+    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
+    term_count_ = to_double(sum_nest.run_count());
+    inner_loop_count_ = sum_nest.rank == 0 ? 1 : term_count_ / to_double(sum_nest.size[0]);
+    candidate fastest;
+    const auto consider = [&](const candidate& other) {
+      if (other.time_per_result < fastest.time_per_result) fastest = other;
     };
     const auto consider_product = [&](const tile_dimensions& dims, const dimension& row, const dimension& column) {
-      const size_t result_count = row.size * column.size;
-      consider(dims, result_count, matrix_time(row, column), true, false);
-      if (can_use_gemm(row, column)) consider(dims, result_count, gemm_time(row, column), true, true);
+      const double result_count = to_double(row.size * column.size);
+      consider({.dims = dims, .time_per_result = matrix_time(row, column) / result_count, .is_matrix_product = true});
+      if (!can_use_gemm(row, column)) return;
+      consider({.dims = dims,
+                .time_per_result = gemm_time(row, column) / result_count,
+                .is_matrix_product = true,
+                .uses_gemm = true});
     };
-    const size_t rank = params.output_nest.rank;
+    const size_t rank = params_.output_nest.rank;
     for (size_t r = 0; r < rank; ++r) {
-      const dimension row = output_dimension(params, r);
+      const dimension row = output_dimension(params_, r);
       if (row.out_stride == 0) continue;
-      consider({.row = r}, row.size, column_time(row), false, false);
+      if (!plan_.is_matrix_product)
+        consider({.dims = {.row = r}, .time_per_result = column_time(row) / to_double(row.size)});
       const bool varies_in_one_operand = (row.a_stride == 0) != (row.b_stride == 0);
       if (!varies_in_one_operand) continue;
       consider_product({.row = r}, row, {});
       const size_t row_operand = row.a_stride != 0 ? 0 : 1;
       for (size_t c = 0; c < rank; ++c) {
-        const dimension column = output_dimension(params, c);
+        const dimension column = output_dimension(params_, c);
         const bool varies_in_other_operand =
             stride_of(column, row_operand) == 0 && stride_of(column, 1 - row_operand) != 0;
         if (column.out_stride != 0 && varies_in_other_operand) consider_product({.row = r, .column = c}, row, column);
       }
     }
-    return fastest;
+    plan_.is_matrix_product = fastest.is_matrix_product;
+    plan_.uses_gemm = fastest.uses_gemm;
+    return fastest.dims;
   }
 
-  bool does_only_b_vary(size_t output_dim) const { return params.output_nest.stride[1][output_dim] == 0; }
+  bool does_only_b_vary(size_t output_dim) const { return params_.output_nest.stride[1][output_dim] == 0; }
 
   // Moves the row, the column, and dimensions with stride 0 from `output_nest` to the plan's own members. The others
   // stay, as `batch`. Removing a dimension moves the later ones forward, so dimension `original_index` is now at index
   // k.
   void split_output_nest(const tile_dimensions& dims) {
-    const size_t original_rank = params.output_nest.rank;
+    const size_t original_rank = params_.output_nest.rank;
     size_t removed_count = 0;
     for (size_t original_index = 0; original_index < original_rank; ++original_index) {
       const size_t k = original_index - removed_count;
-      const dimension d = output_dimension(params, k);
-      if (original_index == dims.row) row_dim = d;
-      else if (original_index == dims.column) column_dim = d;
-      else if (d.out_stride == 0) accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
+      const dimension d = output_dimension(params_, k);
+      if (original_index == dims.row) plan_.row_dim = d;
+      else if (original_index == dims.column) plan_.column_dim = d;
+      else if (d.out_stride == 0) plan_.accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
       else continue;
-      params.output_nest.remove_dimension(k);
+      params_.output_nest.remove_dimension(k);
       ++removed_count;
     }
   }
@@ -343,23 +366,28 @@ class contraction_planner : public contraction_plan {
   // is the case if the loops inside the contiguous dimension read so many terms, each from another cache line, that a
   // line is evicted before its next element is read.
   void choose_contiguous_sum_dimension() {
-    const loop_nest<2, 16>& sum_nest = params.sum_nest;
+    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
     const auto is_contiguous = [&](size_t k) { return sum_nest.stride[0][k] == 1 || sum_nest.stride[1][k] == 1; };
     size_t k = 0, inner_terms = 1;
     for (; k < sum_nest.rank && !is_contiguous(k); ++k) inner_terms *= sum_nest.size[k];
     const bool has_contiguous_dimension = k < sum_nest.rank;
     const bool evicts_lines = inner_terms >= lines_until_eviction;
     if (!has_contiguous_dimension || !evicts_lines || inner_terms > max_transposed_terms) return;
-    contiguous_dimension = k;
-    terms_per_partial_sum = inner_terms;
+    plan_.contiguous_dimension = k;
+    plan_.terms_per_partial_sum = inner_terms;
   }
 
   void swap_operands() {
-    has_swapped_operands = true;
-    std::swap(params.a_type, params.b_type);
-    std::swap(params.sum_nest.stride[0], params.sum_nest.stride[1]);
-    std::swap(params.output_nest.stride[1], params.output_nest.stride[2]);
+    plan_.has_swapped_operands = true;
+    std::swap(params_.a_type, params_.b_type);
+    std::swap(params_.sum_nest.stride[0], params_.sum_nest.stride[1]);
+    std::swap(params_.output_nest.stride[1], params_.output_nest.stride[2]);
   }
+
+  contraction_plan& plan_;
+  contraction_params& params_ = plan_.params;
+  // Set by `choose_fastest_dimensions`: the number of terms in each sum, and of innermost loops over them.
+  double term_count_ = 1, inner_loop_count_ = 1;
 };
 
 using tensor_offsets = std::array<ptrdiff_t, 3>;
@@ -915,9 +943,11 @@ void remove_all_terms(contraction_params& params) {
 // `sum_nest`. If the output has stride 0 in a dimension, the results along it are added to the same elements.
 // `merge_accumulation_into_sums` turns such dimensions into summed ones if this is more exact or faster.
 contraction_plan plan_contraction(const contraction_params& original_params) {
-  contraction_params params = original_params;
+  contraction_plan plan{.params = original_params};
+  contraction_params& params = plan.params;
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
-    if (!is_gemm_float(gemm_type_index(type))) return {};
+    if (!is_gemm_float(gemm_type_index(type))) return plan;
+  plan.is_supported = true;
   // Dimensions of size 0 leave either no results, or no terms to add to the results.
   const auto sum_sizes = std::span(params.sum_nest.size).first(params.sum_nest.rank);
   bool has_terms = std::ranges::find(sum_sizes, 0) == sum_sizes.end();
@@ -926,12 +956,14 @@ contraction_plan plan_contraction(const contraction_params& original_params) {
     // Along an output dimension with stride 0, all results are added to the same element. If its size is 0, the element
     // exists, but nothing is added to it.
     const bool adds_to_same_element = params.output_nest.stride[0][k] == 0;
-    if (!adds_to_same_element) return {.params = {}, .is_supported = true};      // the output is empty
+    if (!adds_to_same_element) return plan;      // the output is empty
     has_terms = false;
   }
+  plan.has_results = true;
   if (!has_terms) remove_all_terms(params);
   else merge_accumulation_into_sums(params);
-  return contraction_planner(params);
+  contraction_planner(plan).choose_loops();
+  return plan;
 }
 
 int contract(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {

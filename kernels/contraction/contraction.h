@@ -68,6 +68,7 @@ struct contraction_plan {
   const loop_nest<3>& batch() const { return params.output_nest; }
 };
 
+// Plans a contraction. `contract` can use the plan any number of times, on any data and number of threads.
 contraction_plan plan_contraction(const contraction_params& params);
 
 // Computes a contraction on at most `threads` threads, or on all cores if `threads` is 0. Results don't depend on the

@@ -152,13 +152,10 @@ struct einsum_plan {
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
   static constexpr float one = 1;
-  const auto load_b = [&](view& b) {
-    b.data = const_cast<float*>(&one);                 // remains if there is only one input
-    b.data_type = VELTDataTypeFloat32;
-  };
   const CachedPlan<einsum_plan> plan(call, [&](einsum_plan& new_plan) {
     auto& [out, a, b, has_results, contraction] = new_plan;
-    load_b(b);
+    b.data = const_cast<float*>(&one);                 // remains if there is only one input
+    b.data_type = VELTDataTypeFloat32;
     if (!load_operands(call, {&out, &a, &b})) return false;
     for (const VELTDataType type : {out.data_type, a.data_type, b.data_type})
       if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
@@ -174,7 +171,6 @@ int execute_einsum_op(const OpCall& call) {
   if (!plan) return -1;
   if (!plan->has_results) return 0;
   view out = plan->out, a = plan->a, b = plan->b;
-  load_b(b);
   if (!load_operand_pointers(call, {&out, &a, &b})) return -1;
   return plan->contraction.compute(out.data, a.data, b.data, thread_limit(record.single_thread));
 }

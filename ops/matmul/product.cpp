@@ -125,10 +125,8 @@ static nest_plan<4> plan_product(const contraction_params& params, bool single_t
 planned_contraction::planned_contraction(const contraction_params& params, bool single_thread)
     : is_elementwise_(is_elementwise_product(params) &&
                       get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd)),
-      type_(params.out_type) {
-  if (is_elementwise_) product_plan_ = plan_product(params, single_thread);
-  else contraction_plan_ = plan_contraction(params);
-}
+      type_(params.out_type), product_plan_(is_elementwise_ ? plan_product(params, single_thread) : nest_plan<4>()),
+      contraction_plan_(is_elementwise_ ? contraction_plan() : plan_contraction(params)) {}
 
 int planned_contraction::compute(void* out, const void* a, const void* b, size_t threads) const {
   if (!is_elementwise_) return contract(contraction_plan_, out, a, b, threads);
