@@ -750,11 +750,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
   const size_t prefetch_distance = std::min(2048 / sizeof(type), block.k);
   const ptrdiff_t next_rows_offset = 8 * block.a_stride - static_cast<ptrdiff_t>(block.k);
-  // A small matrix may still be in L2 from the last call. Prefetching would then take longer than it saves.
-  constexpr size_t max_warm_elements = 1 << 18;
-  const bool may_be_warm = block.m * block.k <= max_warm_elements;
-  const auto prefetch_offset = [&](size_t p) -> ptrdiff_t {
-    if (may_be_warm) return 0;
+  const auto prefetch_offset = [&](size_t p) {
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)

@@ -180,6 +180,10 @@ class blocked_product {
     const size_t sums_stride = round_up(gemm_.n, 8);
     for (size_t i = 0; i < gemm_.m; i += rows_at_once) {
       const size_t row_count = std::min(rows_at_once, gemm_.m - i);
+      // The hardware prefetcher then also follows short rows. Prefetching all of their elements would take longer than
+      // it saves.
+      for (size_t next_row = i + row_count; next_row < std::min(gemm_.m, i + 2 * rows_at_once); ++next_row)
+        __builtin_prefetch(fp32_ptr(gemm_.a.submatrix(next_row, 0)), 0, 2);
       for (size_t p = 0; p < gemm_.k; p += k_block_size) {
         const float* const panel = scratch_.b + p / k_block_size * block_size;
         const gemm_block block = {
