@@ -86,8 +86,8 @@ class work_partition {
     const bool streams_a =
         gemm.a.stride[0] == 1 && columns_ <= max_streamed_columns && rows_ >= min_streamed_rows;
     if (!streams_a) {
-      // With few columns, reading or packing a row-major A takes much of the time, too. If there are enough rows for all
-      // threads, each row is read by a single task.
+      // With few columns, reading or packing a row-major A takes much of the time, too. If there are enough rows for
+      // all threads, each row is read by a single task.
       constexpr size_t max_unsplit_columns = 32;
       const bool has_enough_rows = rows_ >= threads * row_alignment;
       const bool reads_rows_once = gemm.a.stride[1] == 1 && columns_ <= max_unsplit_columns && has_enough_rows;

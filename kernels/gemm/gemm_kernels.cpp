@@ -20,19 +20,19 @@ namespace {
 // - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
 //   rows.
 // - min_dot_product_length_per_column: see `gemm_kernels`. Without AVX, packing is never faster.
-// - register_rows: see `gemm_kernels`.
+// - transposed_column_multiple: see `gemm_kernels`. With AVX-512, the product of 8 columns takes as long as that of 16.
 #ifdef __AVX512F__
 using tail_column_vector = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_vectors = 7, outer_products_at_once = 8,
-                 row_groups_at_once = 2, min_dot_product_length_per_column = 4, register_rows = 16;
+                 row_groups_at_once = 2, min_dot_product_length_per_column = 4, transposed_column_multiple = 16;
 #elif defined(__AVX__)
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_vectors = 2, outer_products_at_once = 4,
-                 row_groups_at_once = 1, min_dot_product_length_per_column = 4, register_rows = 8;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 4, transposed_column_multiple = 1;
 #else
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_vectors = 1, outer_products_at_once = 4,
-                 row_groups_at_once = 1, min_dot_product_length_per_column = 0, register_rows = 8;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 0, transposed_column_multiple = 1;
 #endif
 
 // --- Epilogue ---------------------------------------------------------------------------------------
@@ -1096,7 +1096,7 @@ constinit const gemm_kernels gemm_table = {
     add_four_partial_sums,
     store_transposed,
     sdot,
-    register_rows,
+    transposed_column_multiple,
     min_dot_product_length_per_column,
     {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 

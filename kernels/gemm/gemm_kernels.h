@@ -161,8 +161,8 @@ struct gemm_kernels {
   void (*store_transposed)(const gemm_output&, const float* sums, size_t sums_stride, size_t m, size_t n);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff_t y_stride);
-  // Number of rows that fill a register. `multiply_panels` takes as long for half of them.
-  size_t register_rows;
+  // For at least 8 columns, and a multiple of this number, computing the transposed product is faster than packing A.
+  size_t transposed_column_multiple;
   // For n columns and a k of at least n times this length, `compute_dot_products` is faster than packing A.
   size_t min_dot_product_length_per_column;
   gemm_element_kernels element_kernels[gemm_type_count];

@@ -582,29 +582,29 @@ bool is_fast_for_few_columns(const gemm_product& gemm) {
   return gemm.k >= gemm.n * select_kernels_for_cpu(gemm_table).min_dot_product_length_per_column;
 }
 
-// A must be row-major, so that its rows can be read in place. beta must be 0, because old values of C would have to be
-// added before the second block of k.
+bool has_contiguous_fp32_rows(const matrix& m) { return m.type_index == 0 && m.stride[1] == 1 && m.stride[0] > 0; }
+
+// The rows of A are read in place. beta must be 0, because old values of C would have to be added before the second
+// block of k.
 bool can_multiply_transposed(const gemm_product& gemm) {
   constexpr size_t max_columns = 32;
   if (gemm.has_separate_columns) return false;
-  const bool has_contiguous_float_rows = gemm.a.type_index == 0 && gemm.a.stride[1] == 1 && gemm.a.stride[0] > 0;
-  return has_contiguous_float_rows && gemm.alpha == 1 && gemm.beta == 0 && gemm.n <= max_columns && gemm.k > 0 &&
+  return has_contiguous_fp32_rows(gemm.a) && gemm.alpha == 1 && gemm.beta == 0 && gemm.n <= max_columns && gemm.k > 0 &&
          blocked_product::can_pack_transposed_b(gemm.k, gemm.n);
 }
-// Whether packing B and transposing the result take less time than packing A. The columns of B must fill the registers.
+// Whether packing B and transposing the result take less time than packing A.
 bool is_fast_transposed(const gemm_product& gemm) {
-  constexpr size_t min_rows = 64, min_k = 128;       // measured
-  const size_t register_rows = select_kernels_for_cpu(gemm_table).register_rows;
-  return gemm.m >= min_rows && gemm.k >= min_k && gemm.n >= register_rows && gemm.n % register_rows < 8;
+  constexpr size_t min_rows = 64, min_columns = 8, min_k = 128;        // measured
+  return gemm.m >= min_rows && gemm.n >= min_columns && gemm.k >= min_k &&
+         gemm.n % select_kernels_for_cpu(gemm_table).transposed_column_multiple == 0;
 }
 
 // Whether `multiply_small_k` is faster than packing. It reads the elements of a row-major A one by one, which takes
 // longer than packing them if they fill a micropanel.
 bool is_fast_for_small_k(const gemm_product& gemm) {
   constexpr size_t min_packed_k = 10, min_packed_columns = 16;         // measured
-  const bool has_contiguous_float_rows = gemm.a.type_index == 0 && gemm.a.stride[1] == 1 && gemm.a.stride[0] != 1;
   const bool fills_micropanel = gemm.m == micropanel_rows && gemm.k >= min_packed_k;
-  return !(has_contiguous_float_rows && fills_micropanel && gemm.n >= min_packed_columns);
+  return !(has_contiguous_fp32_rows(gemm.a) && fills_micropanel && gemm.n >= min_packed_columns);
 }
 
 bool always_true(const gemm_product&) { return true; }

@@ -36,7 +36,8 @@ struct gemm_algorithm {
 };
 
 // The algorithms in order of priority. choose_gemm_algorithm returns the first one that supports a product and is fast
-// for it. The last one supports all products.
+// for it. The last one supports all products. Products with `in_order` have an algorithm of their own, which isn't in
+// this array.
 extern const std::array<gemm_algorithm, 8> gemm_algorithms;
 const gemm_algorithm& choose_gemm_algorithm(const gemm_product&);
 
