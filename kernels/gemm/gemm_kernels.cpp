@@ -1000,30 +1000,6 @@ template <class Element, class Width>
 }
 
 #ifdef __AVX512F__
-// Transposes two 8 x 8 matrices: that in the lower halves of the registers, and that in the upper halves. Takes the
-// same steps as `transpose` for a single matrix. Always inlined, since a function call would pass the rows through
-// memory.
-[[gnu::always_inline]] inline void transpose(lane_pair (&rows)[8]) {
-  __m512 pairs[8], quads[8];
-  for (int k = 0; k < 8; k += 2) {
-    pairs[k] = _mm512_unpacklo_ps(rows[k].v, rows[k + 1].v);
-    pairs[k + 1] = _mm512_unpackhi_ps(rows[k].v, rows[k + 1].v);
-  }
-  for (int k = 0; k < 8; k += 4)
-    for (int half_index = 0; half_index < 2; ++half_index) {
-      quads[k + 2 * half_index] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0x44);
-      quads[k + 2 * half_index + 1] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0xee);
-    }
-  // Select quarters 0 and 2, or 1 and 3, of two registers. A quarter has two pairs of floats.
-  const __m512i even_indices = _mm512_setr_epi64(0, 1, 8, 9, 4, 5, 12, 13);
-  const __m512i odd_indices = _mm512_setr_epi64(2, 3, 10, 11, 6, 7, 14, 15);
-  for (int k = 0; k < 4; ++k) {
-    const __m512d a = _mm512_castps_pd(quads[k]), b = _mm512_castps_pd(quads[k + 4]);
-    rows[k] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, even_indices, b));
-    rows[k + 4] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, odd_indices, b));
-  }
-}
-
 // Packs eight rows of contiguous elements into half of a micropanel, except for the last row_length % 16 columns.
 // Returns the number of packed columns. Transposes 8 x 16 elements at a time.
 template <class Element>

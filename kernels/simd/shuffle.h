@@ -105,6 +105,29 @@ template <class V> inline twice<V> swap_adjacent(twice<V> x) {
 }
 #ifdef __AVX512F__
 inline lane_pair swap_adjacent(lane_pair a) { return _mm512_permute_ps(a.v, 0xb1); }
+
+// Transposes two 8 x 8 matrices, one in the lower halves of the registers, and one in the upper halves. Takes the same
+// steps as for a single matrix. Always inlined, since a function call would pass the rows through memory.
+[[gnu::always_inline]] inline void transpose(lane_pair (&rows)[8]) {
+  __m512 pairs[8], quads[8];
+  for (int k = 0; k < 8; k += 2) {
+    pairs[k] = _mm512_unpacklo_ps(rows[k].v, rows[k + 1].v);
+    pairs[k + 1] = _mm512_unpackhi_ps(rows[k].v, rows[k + 1].v);
+  }
+  for (int k = 0; k < 8; k += 4)
+    for (int half_index = 0; half_index < 2; ++half_index) {
+      quads[k + 2 * half_index] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0x44);
+      quads[k + 2 * half_index + 1] = _mm512_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0xee);
+    }
+  // Select quarters 0 and 2, or 1 and 3, of two registers. A quarter has two pairs of floats.
+  const __m512i even_indices = _mm512_setr_epi64(0, 1, 8, 9, 4, 5, 12, 13);
+  const __m512i odd_indices = _mm512_setr_epi64(2, 3, 10, 11, 6, 7, 14, 15);
+  for (int k = 0; k < 4; ++k) {
+    const __m512d a = _mm512_castps_pd(quads[k]), b = _mm512_castps_pd(quads[k + 4]);
+    rows[k] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, even_indices, b));
+    rows[k + 4] = _mm512_castpd_ps(_mm512_permutex2var_pd(a, odd_indices, b));
+  }
+}
 #endif
 
 }  // namespace velt::VELT_ISA
