@@ -27,7 +27,7 @@ class work_partition {
       return;
     }
     // `estimate_tile_macs` and `tile_count` use the members that are initialized above.
-    const size_t tile_macs = estimate_tile_macs(gemm.k);
+    const size_t tile_macs = estimate_tile_macs(gemm);
     const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
     const bool are_products_small = tile_count() == 1 && tile_macs < 2 * min_task_macs;
     if (are_products_small) {
@@ -63,10 +63,11 @@ class work_partition {
   size_t tile_count() const { return row_splits_ * column_splits_; }
 
   // Returns how long a tile takes, as a number of multiply-accumulates. This is at least 1, even if k is 0.
-  size_t estimate_tile_macs(size_t k) const {
+  size_t estimate_tile_macs(const gemm_product& gemm) const {
     constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
-    const size_t cost_columns = std::max(round_up(columns_, 8), min_cost_columns);
-    return round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ * std::max<size_t>(k, 1);
+    const size_t cost_per_column = gemm.has_separate_columns ? 3 : 1;          // measured
+    const size_t cost_columns = std::max(round_up(columns_, 8) * cost_per_column, min_cost_columns);
+    return round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ * std::max<size_t>(gemm.k, 1);
   }
 
   // Returns how many tiles each product needs for about `target_task_count` tasks, of which all threads get the same
@@ -150,14 +151,16 @@ void compute_tile(const gemm_algorithm& algorithm, const gemm_product& gemm, con
 void merge_vectors(gemm_product& gemm, loop_nest<3>& batch) {
   constexpr size_t min_vectors = 4;                    // for fewer, merging can take longer than it saves
   if (batch.rank == 0 || batch.size[0] < min_vectors) return;
-  const bool is_a_shared = batch.stride[1][0] == 0, is_b_shared = batch.stride[2][0] == 0;
-  const bool has_single_column = gemm.n == 1 && is_a_shared;
-  const bool has_single_row =
-      gemm.m == 1 && is_b_shared && gemm.c.stride[1] == 1 && gemm.alpha == 1 && !gemm.bias.data;
-  if (is_a_shared == is_b_shared || (!has_single_column && !has_single_row)) return;
-  const ptrdiff_t c_stride = batch.stride[0][0], vector_stride = batch.stride[has_single_column ? 2 : 1][0];
+  const ptrdiff_t c_stride = batch.stride[0][0], a_stride = batch.stride[1][0], b_stride = batch.stride[2][0];
+  const bool are_vectors_in_b = gemm.n == 1 && a_stride == 0;
+  // Rows of A are multiplied as columns of the transposed product. This isn't supported with a bias, which has a value
+  // for each row of C, nor with another alpha, which would scale and round the other operand.
+  const bool are_vectors_in_a =
+      gemm.m == 1 && b_stride == 0 && gemm.c.stride[1] == 1 && gemm.alpha == 1 && !gemm.bias.data;
+  if (!are_vectors_in_b && !are_vectors_in_a) return;
+  const ptrdiff_t vector_stride = are_vectors_in_b ? b_stride : a_stride;
   if (c_stride <= 0 || vector_stride <= 0) return;
-  if (!has_single_column) {                            // computes the transposed product, C^T = B^T * A^T
+  if (!are_vectors_in_b) {                             // C^T = B^T * A^T
     const matrix a = gemm.a;
     gemm.a = gemm.b.transposed();
     gemm.b = a.transposed();

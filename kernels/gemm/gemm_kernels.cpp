@@ -536,17 +536,16 @@ template <size_t K, bool InOrder> class small_k_rows {
       else compute_columns_of_few_rows(block.n);
       return;
     }
-    const size_t columns_rounded_to_8 = block.full_group_columns();
+    const size_t full_group_columns = block.full_group_columns();
     if (row_count == 8) {
-      compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
-      compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
+      compute_columns(0, full_group_columns, [&](const float* b) { return sum_in_order(b); });
+      compute_columns(full_group_columns, block.n, [&](const float* b) { return sum_in_four_parts(b); });
       return;
     }
-    if (columns_rounded_to_8 > 0) compute_columns_of_few_rows(columns_rounded_to_8);
+    if (full_group_columns > 0) compute_columns_of_few_rows(full_group_columns);
     const auto compute_sum = [&](const float* b) { return sum_in_sdot_order(b); };
-    const bool has_many_columns = block.has_separate_columns && block.n >= 8;
     const size_t next_column =
-        has_many_columns ? compute_contiguous_columns(block.n, compute_sum) : columns_rounded_to_8;
+        block.has_separate_columns ? compute_contiguous_columns(block.n, compute_sum) : full_group_columns;
     compute_columns(next_column, block.n, compute_sum);
   }
 

@@ -288,6 +288,7 @@ class blocked_product {
     do {                                             // once for k = 0, too: clears C if beta is 0, and adds the bias
       k_range = {k_range.end, std::min(k_range.end + max_k, gemm_.k)};
       gemm_block block = read_or_pack_b(k_range);
+      block.has_separate_columns = gemm_.has_separate_columns;
       for (size_t i = rows.begin; i < rows.end; i += max_rows) {
         block.m = std::min(max_rows, rows.end - i);
         block.output = output_for_block(i, k_range);
@@ -318,15 +319,13 @@ class blocked_product {
     const bool has_many_rows = gemm_.m > 64;
     if (has_contiguous_floats && gemm_.alpha == 1 && !(has_cache_conflicts && has_many_rows)) {
       const auto ldb = static_cast<size_t>(b.stride[1]);
-      return {.n = gemm_.n, .k = k, .b = fp32_ptr(b), .ldb = ldb, .output = {},
-              .has_separate_columns = gemm_.has_separate_columns};
+      return {.n = gemm_.n, .k = k, .b = fp32_ptr(b), .ldb = ldb, .output = {}};
     }
     const size_t packed_ldb = round_up(k, k_block_size) + gemm_scratch::column_padding;
     gemm_packing packing = make_fp32_packing(b, k, gemm_.n, scratch_.b, packed_ldb);
     packing.scale = gemm_.alpha;
     pack_matrix(b, packing);
-    return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {},
-            .has_separate_columns = gemm_.has_separate_columns};
+    return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
   // `pack_transposed_b` packs a block of k of B^T like a panel of A. The last n % 8 columns of B follow `tail_offset`
@@ -355,9 +354,8 @@ class blocked_product {
     const size_t full_group_rows = block.m / 8 * 8;
     constexpr gemm_strided_batch single_product;
     gemm_panel_batch panel{{block, scratch_.a}, single_product, scratch_.a_tail};
-    // If A is column-major and B has at least 8 columns, the kernel packs A while it multiplies the first of them.
-    const bool packs_in_kernel =
-        a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8 && !gemm_.has_separate_columns;
+    // If A is column-major, the kernel packs A while it multiplies the first full group of 8 columns of B.
+    const bool packs_in_kernel = a.stride[0] == 1 && a.stride[1] > 0 && block.full_group_columns() > 0;
     if (packs_in_kernel) {
       panel.packed_a = scratch_.a;
       panel.unpacked_a = a.data;

@@ -17,7 +17,9 @@ struct gemm_product {
   bool in_order = false;                     // adds the products of all sums one by one, see `can_add_in_order`
   size_t batch_count = 1;
   std::array<ptrdiff_t, 3> batch_stride{};   // offsets from one C, A and B of the batch to the next, in elements
-  bool has_separate_columns = false;         // each column is a product of its own, see gemm_kernels.h
+  // Whether each column is a product of its own, see gemm_kernels.h. Algorithms can't transpose such a product, because
+  // rows can't be separate.
+  bool has_separate_columns = false;
 
   // Returns the arguments for computing only one tile of each C. The order of additions stays the same if the tile
   // begins at rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
