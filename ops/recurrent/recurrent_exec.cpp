@@ -454,14 +454,16 @@ template <class Cell> class transposed_time_loop {
         has_ascending_rows);
   }
 
-  // `biases` has the rows that `load_biases` stores.
-  transposed_time_loop(const graph_layer<Cell>& layer, const direction_weights& weights, const float* biases,
+  transposed_time_loop(const graph_layer<Cell>& layer, const direction_weights& weights, bool reset_after,
                        bool is_reversed)
-      : layer_(layer), biases_(biases), is_reversed_(is_reversed), units_(layer.sizes.units),
+      : layer_(layer), is_reversed_(is_reversed), units_(layer.sizes.units),
         input_weights_(transpose_weights(weights.input_weights)),
         recurrent_weights_(transpose_weights(weights.recurrent_weights)),
+        biases_(allocate_floats((Cell::gates + 1) * layer.sizes.row_stride)),
         buffer_(allocate_floats((max_inputs_at_once + (Cell::gates + 3) * units_) *
-                                align_up(std::min(layer.sizes.batch, max_sequences), size_t{16}))) {}
+                                align_up(std::min(layer.sizes.batch, max_sequences), size_t{16}))) {
+    load_biases<Cell>(weights, layer.tensors.input.data_type, reset_after, layer.sizes, biases_.get());
+  }
 
   void run_time_steps(range sequences) {
     for_each_subrange(sequences, max_sequences, [&](range chunk) { compute_sequences(chunk); });
@@ -486,10 +488,10 @@ template <class Cell> class transposed_time_loop {
   // Computes all steps for up to `max_sequences` sequences.
   void compute_sequences(range sequences) {
     sequences_ = sequences;
-    row_stride_ = align_up(sequences.size(), size_t{16});
-    const size_t state_size = units_ * row_stride_;
+    unit_stride_ = align_up(sequences.size(), size_t{16});
+    const size_t state_size = units_ * unit_stride_;
     float* const inputs = buffer_.get();
-    float* const h = inputs + max_inputs_at_once * row_stride_;
+    float* const h = inputs + max_inputs_at_once * unit_stride_;
     float* const c = h + state_size;
     float* const recurrent_sums = c + state_size;
     float* const sums = recurrent_sums + state_size;
@@ -532,7 +534,7 @@ template <class Cell> class transposed_time_loop {
     if constexpr (!has_separate_sums)
       return accumulate_product(recurrent_weights_.get(), units_, units_, h, Cell::gates, sums);
     for (size_t gate = 0; gate < Cell::gates; ++gate) {
-      float* const gate_sums = gate == Cell::separate_sum_gate ? recurrent_sums : sums + gate * units_ * row_stride_;
+      float* const gate_sums = gate == Cell::separate_sum_gate ? recurrent_sums : sums + gate * units_ * unit_stride_;
       accumulate_product(recurrent_weights_.get() + gate * units_ * units_, units_, units_, h, 1, gate_sums);
     }
   }
@@ -540,29 +542,29 @@ template <class Cell> class transposed_time_loop {
   // Multiplies some rows of values by the weights of all units of some gates, and adds the products to `sums`.
   void accumulate_product(const float* weights, size_t weight_stride, size_t value_count, const float* values,
                           size_t gate_count, float* sums) const {
-    const gemm_block block = {.m = row_stride_,
+    const gemm_block block = {.m = unit_stride_,
                               .n = gate_count * units_,
                               .k = value_count,
                               .b = weights,
                               .ldb = weight_stride,
-                              .output = gemm_output::accumulating(sums, row_stride_)};
-    select_kernels_for_cpu(gemm_table).accumulate_panel_product({block, values, micropanel_rows, row_stride_});
+                              .output = gemm_output::accumulating(sums, unit_stride_)};
+    select_kernels_for_cpu(gemm_table).accumulate_panel_product({block, values, micropanel_rows, unit_stride_});
   }
 
   void fill_with_biases(size_t bias_row, float* sums) const {
     for (size_t unit = 0; unit < units_; ++unit)
-      std::fill_n(sums + unit * row_stride_, row_stride_, biases_[bias_row * layer_.sizes.row_stride + unit]);
+      std::fill_n(sums + unit * unit_stride_, unit_stride_, biases_[bias_row * layer_.sizes.row_stride + unit]);
   }
 
   // Copies some columns of a tensor to rows, for the current sequences and one step.
   void load_rows(const view& tensor, size_t step, range columns, float* rows) const {
     layer_.to_fp32.convert_transposed({.width = columns.size(), .height = sequences_.size()},
                                       {unit_ptr(tensor, sequences_.begin, columns.begin, step), row_stride(tensor)},
-                                      {rows, row_stride_});
+                                      {rows, unit_stride_});
   }
   // Copies a row for each unit to the columns of a tensor that belong to this direction.
   void store_rows(const float* rows, const view& tensor, size_t step) const {
-    layer_.from_fp32.convert_transposed({.width = sequences_.size(), .height = units_}, {rows, row_stride_},
+    layer_.from_fp32.convert_transposed({.width = sequences_.size(), .height = units_}, {rows, unit_stride_},
                                         {unit_ptr(tensor, sequences_.begin, layer_.first_unit, step),
                                          row_stride(tensor)});
   }
@@ -570,12 +572,11 @@ template <class Cell> class transposed_time_loop {
   static size_t row_stride(const view& tensor) { return static_cast<size_t>(tensor.stride[tensor.rank - 2]); }
 
   const graph_layer<Cell>& layer_;
-  const float* const biases_;
   const bool is_reversed_;
   const size_t units_;
-  const float_buffer input_weights_, recurrent_weights_, buffer_;
+  const float_buffer input_weights_, recurrent_weights_, biases_, buffer_;
   range sequences_;
-  size_t row_stride_ = 0;                        // floats between the values of two units
+  size_t unit_stride_ = 0;                       // floats between the values of two units
 };
 
 // --- Execution -----------------------------------------------------------------------------------------------
@@ -588,10 +589,16 @@ layer_buffers allocate_layer_buffers(size_t gates, const time_loop_partition& pa
   return buffers;
 }
 
-void load_weights(const layer_operands& operands, const weight_loader& loader, layer_buffers& buffers) {
+template <class Cell>
+void load_weights_and_biases(const layer_operands& operands, const layer_params& params, const weight_loader& loader,
+                             layer_buffers& buffers) {
+  const VELTDataType bias_type = operands.tensors.input.data_type;
   for (size_t d = 0; d < operands.sizes.directions; ++d) {
-    loader.load_weights(operands.weights[d].input_weights, buffers.weights[d]->input_weights);
-    loader.load_weights(operands.weights[d].recurrent_weights, buffers.weights[d]->recurrent_weights);
+    const direction_weights& weights = operands.weights[d];
+    packed_layer_weights& packed_weights = *buffers.weights[d];
+    loader.load_weights(weights.input_weights, packed_weights.input_weights);
+    loader.load_weights(weights.recurrent_weights, packed_weights.recurrent_weights);
+    load_biases<Cell>(weights, bias_type, params.reset_after, operands.sizes, packed_weights.bias);
   }
   loader.finish_loading();
 }
@@ -604,11 +611,29 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
   if (!read_layer_operands<Cell>(call, params, operands)) return -1;
   const layer_sizes& sizes = operands.sizes;
   time_loop_partition partition(sizes, Cell::gates);
-  const bool transposes = transposed_time_loop<Cell>::is_fast(operands);
-  if (transposes) {                              // avoids small chunks, which would leave lanes of the vectors unused
+  const auto make_layer = [&](size_t direction_index) {
+    return graph_layer<Cell>{.cell = cell,
+                             .tensors = operands.tensors,
+                             .params = params.common,
+                             .sizes = sizes,
+                             .first_unit = direction_index * sizes.units};
+  };
+  // If the layer has both directions, the second one is the reverse direction.
+  const auto is_reversed = [&](size_t direction_index) {
+    return params.common.direction == recurrent_direction::reverse || direction_index == 1;
+  };
+  if (transposed_time_loop<Cell>::is_fast(operands)) {
+    // Small chunks would leave lanes of the vectors unused.
     const size_t rows_per_thread = ceil_div(sizes.batch, partition.parallel_loop_count);
     partition.rows_per_chunk = std::min(align_up(rows_per_thread, size_t{16}), time_loop_partition::max_rows);
+    partition.for_each_time_loop([&](size_t direction_index, range rows, size_t) {
+      const graph_layer<Cell> layer = make_layer(direction_index);
+      transposed_time_loop(layer, operands.weights[direction_index], params.reset_after, is_reversed(direction_index))
+          .run_time_steps(rows);
+    });
+    return 0;
   }
+
   const weight_loader loader(call, sizes, Cell::gates, operands.weights[0].input_weights.data_type,
                              operands.has_constant_weights);
 
@@ -620,23 +645,11 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
   float_allocator allocator(memory.data);
   layer_buffers buffers = allocate_layer_buffers(Cell::gates, partition, loader, allocator);
 
-  for (size_t d = 0; d < sizes.directions; ++d)
-    load_biases<Cell>(operands.weights[d], operands.tensors.input.data_type, params.reset_after, sizes,
-                      buffers.weights[d]->bias);
-  if (!transposes) load_weights(operands, loader, buffers);
+  load_weights_and_biases<Cell>(operands, params, loader, buffers);
   partition.for_each_time_loop([&](size_t direction_index, range rows, size_t loop_index) {
-    const graph_layer<Cell> layer = {.cell = cell,
-                                     .tensors = operands.tensors,
-                                     .params = params.common,
-                                     .sizes = sizes,
-                                     .first_unit = direction_index * sizes.units};
-    // If the layer has both directions, the second one is the reverse direction.
-    const bool is_reversed = params.common.direction == recurrent_direction::reverse || direction_index == 1;
-    if (transposes)
-      return transposed_time_loop(layer, operands.weights[direction_index], buffers.weights[direction_index]->bias,
-                                  is_reversed)
-          .run_time_steps(rows);
-    time_loop(layer, partition, *buffers.weights[direction_index], buffers.loop_buffers[loop_index], is_reversed, rows)
+    const graph_layer<Cell> layer = make_layer(direction_index);
+    time_loop(layer, partition, *buffers.weights[direction_index], buffers.loop_buffers[loop_index],
+              is_reversed(direction_index), rows)
         .run_time_steps();
   });
   return 0;
