@@ -277,7 +277,12 @@ template <class Cell> struct graph_layer {
   // Rounds states to fp16 if they are stored in this type, since the next step must read them as they are stored.
   void round_states(float* states, size_t count) const {
     if (tensors.input.data_type == VELTDataTypeFloat32) return;
-    for (size_t i = 0; i < count; ++i) states[i] = to_float(to_half(states[i]));
+    constexpr size_t max_states = 256;           // that are rounded at once
+    half rounded_states[max_states];
+    for_each_subrange({0, count}, max_states, [&](range chunk) {
+      from_fp32.convert(chunk.size(), states + chunk.begin, rounded_states);
+      to_fp32.convert(chunk.size(), rounded_states, states + chunk.begin);
+    });
   }
 };
 
