@@ -30,6 +30,8 @@ enum { VELTTargetSystemLocal = 10 };
 /* Compiles a model. `path` is a .qef file, or a directory that contains exactly one. `function` is the function to
    compile, together with those that it calls; NULL compiles all functions. On failure, reports the reason to the
    message callback of the options and returns {NULL, 0}.
+   To compile a text in memory that has no data files, write it to a descriptor from memfd_create(), and pass
+   "/proc/self/fd/5" as `path` if the descriptor is 5.
    The caller owns the returned graph. If the options set an output file or descriptor, the graph is a read-only mapping
    of this file: release it with munmap(). Otherwise release it with free().
    An output file is replaced atomically: it contains the old graph until the new one is complete, even if the process
@@ -129,7 +131,8 @@ VELT_API int32_t VELTGraphCompileOptionsGetUpconvertMode(velt_graph_compile_opti
    number of results of non_zero, instead of 0 (default: false). */
 VELT_API void VELTGraphCompileOptionsSetShapeBounding(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetShapeBounding(velt_graph_compile_options_t options);
-/* Lets callers pass the same buffer for `output` and `input`. Implies VELTGraphCompileOptionsSetShapeBounding. */
+/* Lets callers pass the same buffer for `output` and `input` of `function`. Name the function even if the model has
+   only one: an unknown name isn't reported. Implies VELTGraphCompileOptionsSetShapeBounding. */
 VELT_API void VELTGraphCompileOptionShareIOPointer(velt_graph_compile_options_t options, const char* function,
                                                    const char* output, const char* input);
 

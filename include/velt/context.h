@@ -31,12 +31,15 @@ VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_
 VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                               void* user_data);
 
-/* Creates a context for a function that was compiled with `StateMode` "Streaming" (see docs/model-format.md). The
+/* Creates a context for a function that was compiled with `StateMode` "Streaming" (see docs/recipes.md). The
    context owns the states of this function: pass NULL as data_ptr of their arguments. `initial_states` lists initial
-   values (name, data and data_size_in_bytes), which are copied. All other states start as zeros. */
+   values (name, data and data_size_in_bytes), which are copied. All other states start as zeros.
+   The context doesn't return its states. To continue after a restart, let the function also return the new window, with
+   `identity`. Shift it by the size of the block, and pass it as initial state. */
 VELT_API velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                             size_t initial_state_count,
                                                             const VELTTensor* initial_states);
+/* Does nothing while another thread uses the context: wait for this thread first. */
 VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
@@ -76,13 +79,14 @@ typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets size[0] of every argument where it is dynamic. All other sizes must be static. A positive return value isn't an
-   error (see VELTGraphContextSetDynamicShapes_v2). Setting new sizes takes some microseconds: if a tiny network
-   alternates between two sizes, create a context for each. */
+   error (see VELTGraphContextSetDynamicShapes_v2). Setting new sizes takes about 0.25 microseconds per operation: if a
+   network alternates between two sizes, create a context for each, or see VELTGraphContextSetAdvancedWorkspaceReuse. */
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
 /* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. Each
-   thread that executes the function may allocate another 10 MB. If the variables of a loop have dynamic sizes, the
-   memory for the loop, and for all that is computed from its results, isn't included: executions allocate it. */
+   thread that executes the function may allocate another 10 MB. Memory for tensors whose sizes depend on data isn't
+   included: executions allocate it, and log its size in messages of level 1. Examples are a `fill` whose shape is an
+   input, the results of `non_zero`, a loop whose variables have dynamic sizes, and all that is computed from these. */
 VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
@@ -119,9 +123,12 @@ VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTG
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
 /* Sets by how many elements all states of a streaming context are shifted after an execution, unless the model
    determines it. `count` is the number of new steps times the stride of their axis: 240 for 3 new rows of a state [100,
-   80]. States are also shifted if an execution fails while it runs; their newest part is then undefined. */
+   80]. Write blocks of different sizes at the same offset: the size of the window minus that of the largest block.
+   After each shift, the older signal ends there. States are also shifted if an execution fails while it runs; their
+   newest part is then undefined. */
 VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
-/* Whether new shapes that fit reuse the memory plan, the offsets of all tensors in the workspace (default: false). */
+/* Whether new shapes that fit reuse the memory plan, the offsets of all tensors in the workspace (default: false).
+   Setting shapes then takes half the time. Set the largest ones first, so that all others fit. */
 VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
 /* If bit 0 of `value` is set, executions fail when the caller's sizes of an output, in a descriptor or VELTTensor,
    differ from the computed ones. By default, only sizes of inputs are checked. */
@@ -129,10 +136,11 @@ VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context,
 
 /* Set the callbacks that allocate workspaces or output buffers. `reallocate` replaces the block at *address by one of
    `size` bytes, or allocates an additional block if *address is NULL. It stores the new address in *address, and
-   returns 0 on success. The old content isn't needed. `release` frees all blocks: for outputs when the context is
-   destroyed, for workspaces also when other callbacks are set. If both callbacks are NULL, the context uses its own
-   allocator again. Small buffers of some operations, and 10 MB for each thread that multiplies matrices, are allocated
-   without these callbacks (see "Threads that must be on time" in docs/threads.md). */
+   returns 0 on success. Otherwise the execution fails, so a callback can limit the memory. The old content isn't
+   needed. `release` frees all blocks: for outputs when the context is destroyed, for workspaces also when other
+   callbacks are set. If both callbacks are NULL, the context uses its own allocator again. Small buffers of some
+   operations, and 10 MB for each thread that multiplies matrices, are allocated without these callbacks (see
+   "Real-time threads" in docs/threads.md). */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
                                            size_t alignment, size_t size);
 typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);
@@ -179,7 +187,7 @@ VELT_API int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph
                                                                       uint64_t operation);
 
 /* Debugging functions for graphs with debug information. They print to standard output while a function is executed.
-   VELTGraphContextEnableNanAndInfChecks reports results that contain NaN or infinity.
+   VELTGraphContextEnableNanAndInfChecks reports results that contain NaN or infinity, but not inputs and constants.
    VELTGraphContextSetDebugIntermediates_v3 reports differences from expected intermediate values; their map is declared
    in <velt/velt.hpp>, and must stay valid until another map is set, or NULL to stop. */
 VELT_API void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable);

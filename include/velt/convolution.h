@@ -18,7 +18,8 @@ extern "C" {
    except int32.
    With `padding` as the sum of both sides, the output has this width, and a height by the same formula:
      convolution  at most (width + padding - (kernel width - 1) * dilation - 1) / stride + 1, rounded down
-     transposed   at least (width - 1) * stride + (kernel width - 1) * dilation + 1 - padding */
+     transposed   at least (width - 1) * stride + (kernel width - 1) * dilation + 1 - padding
+   Messages about wrong sizes show neither the dilation nor `pad`, but both count. */
 enum {                                     /* only for transposed convolutions: size[2] counts output channels,
                                               size[3] input channels */
   VELTDataLayoutConvolutionWeightsIOHrWr = 0x40002,

@@ -21,7 +21,8 @@ typedef struct embedding_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor dictionary; /* the embedding table; owned by the caller, must stay valid as long as the layer */
   int64_t padding_index;                   /* index of a row that is read as zeros and has no gradient. Set it to -1
-                                              for none: 0, as in a struct of zeros, is the first row */
+                                              for none: 0, as in a struct of zeros, is the first row. To pad
+                                              sentences without giving up a row, use the number of rows */
   float max_item_norm;                     /* rows with a larger norm are scaled down to it when they are read, and a
                                               floating-point table is changed accordingly. With integer outputs, a
                                               larger norm is an error. 0: no limit */
@@ -39,7 +40,10 @@ VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_paramet
    don't call it from several threads at a time. Negative indices are an error here, except the padding index.
    Lazy updates compute each step that a row has missed. On average, this takes as long as updating the whole table in
    each step. To avoid it, set `skip_lazy_updates`: Adam then gives the results of PyTorch's SparseAdam. With lazy
-   updates and an `epsilon_mode` of 1, it gives those of PyTorch's Adam. */
+   updates and an `epsilon_mode` of 1, it gives those of PyTorch's Adam.
+   To train with several threads, set `skip_lazy_updates`, and let each thread look up the rows of its part of the batch
+   with a layer from VELTFilterCreateLayerEmbedding for the same table. Then one thread makes the backward call and the
+   optimizer step for the whole batch. Several sparse layers for one table must not run at the same time, either. */
 
 /* Options of sparse embedding layers. For the defaults, pass a struct of zeros or a null pointer. */
 typedef struct sparse_embedding_filter_parameters {
@@ -57,8 +61,9 @@ typedef struct sparse_embedding_filter_parameters {
 } sparse_embedding_filter_parameters;
 
 /* A row-sparse tensor: `count` entries, each with the index of a row in the embedding table and the values for this
-   row. `indices` and `values` describe the first entry; the strides count elements from one entry to the next. Entries
-   with an index outside the table are ignored. */
+   row. `indices` and `values` describe the first entry. The strides count elements from one entry to the next. Usually,
+   they are 1 and the size of a row; with 0, all entries have the same address. Entries with an index outside the table
+   are ignored. */
 typedef struct sparse_tensor {
   VELTNDArrayFlags flags;
   uint64_t count;
@@ -84,8 +89,9 @@ VELT_API VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_p
 VELT_API int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                               const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                               sparse_tensor* dictionary_delta);
-/* Runs one optimizer step on the rows of a gradient. If `new_optimizer_fields` isn't null, it replaces the struct of
-   the optimizer from this step on. */
+/* Runs one optimizer step on the rows of a gradient. Each row must have a single entry, as after a backward call:
+   each entry is a step of its own. If `new_optimizer_fields` isn't null, it replaces the struct of the optimizer
+   from this step on. */
 VELT_API int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dictionary_delta,
                                               const void* new_optimizer_fields);
 

@@ -9,8 +9,9 @@
    The caller owns it and must keep it valid as long as the layer lives. Exceptions are convolutions and dense fully
    connected layers: they copy their weights and biases, unless VELTFlagsUseClientPtr is set. To train them, set this
    flag: an optimizer doesn't change the copies.
-   Several threads can call the same layer at a time. Exceptions are normalizations, sparse embeddings, and layers with
-   dropout or preallocated memory: create one for each thread.
+   Several threads can call the same layer at a time. Exceptions are normalizations, and layers with dropout or
+   preallocated memory: create one for each thread. Sparse embeddings, and embeddings with a `max_item_norm`, change
+   their table when they read it: only one thread at a time may use such a table.
    Replace missing values (NaN) before the first layer. ReLU, sigmoid, tanh and others turn a NaN into a number. So the
    loss looks normal, but the first training step has already turned weights into NaN.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
@@ -61,7 +62,8 @@ VELT_API void VELTFilterDestroy(VELTFilter filter);
 /* Save and restore the state that a layer keeps between calls, such as the random state of dropout. `state` is a buffer
    of the caller with VELTFilterGetStateSize() bytes. For layers without state, this size is 0, and the other two
    functions fail. For a null filter, it is SIZE_MAX.
-   Normalization layers use these functions for another purpose, see velt/normalization.h. */
+   Normalization layers use these functions for another purpose, see velt/normalization.h. Sparse embeddings have state,
+   but size 0: save it with VELTSparseGetRepresentation (velt/embedding.h). */
 VELT_API size_t VELTFilterGetStateSize(VELTFilter filter);
 VELT_API int VELTFilterGetState(void* state, VELTFilter filter);
 VELT_API int VELTFilterSetState(VELTFilter filter, const void* state);

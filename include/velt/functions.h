@@ -94,7 +94,8 @@ enum {
                                                        p[2], saturated; p is integer_parameters */
   VELTActivationFunctionIntegerLinearSaturatePerChannel = 10,   /* not supported */
   VELTActivationFunctionSoftmax = 11,
-  VELTActivationFunctionGELUApproxTanh = 12,  /* v / 2 * (1 + tanh(alpha * v * (1 + beta * v * v))); gradient needs v */
+  VELTActivationFunctionGELUApproxTanh = 12,  /* v / 2 * (1 + tanh(alpha * v * (1 + beta * v * v))); gradient needs v.
+                                                 GELU has alpha 0.7978846 and beta 0.044715 */
   VELTActivationFunctionGumbel = 13,                /* random noise -log(beta - log(alpha * u + beta)) for uniform u;
                                                        standard Gumbel noise has alpha 1 and beta 1e-30 */
   VELTActivationFunctionGumbelMax = 14,             /* a random sample: index of the largest v + Gumbel noise */

@@ -23,7 +23,7 @@ typedef struct { void* data; size_t size; } velt_graph_context_t;
 /* One argument of a function. By default, data_ptr points to the elements of a tensor, and data_ptr_size is their size
    in bytes. It may be larger than needed, so it isn't noticed if you pass fp32 data for an fp16 argument, or a larger
    input without setting its sizes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or
-   a VELTTensor. */
+   a VELTTensor. Elements need no larger alignment than their own size. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
 
 typedef int32_t VELTGraphArgumentType;       /* 0: the elements of a tensor */
@@ -38,13 +38,14 @@ typedef struct {
   int64_t stride[8];           /* in elements; executions only read those of inputs that are dynamic in the
                                   model, and write those of outputs */
   void* data;                  /* NULL in an output: the library provides the memory */
-  size_t data_size_in_bytes;
+  size_t data_size_in_bytes;   /* from the first element to the last, with the gaps that strides leave */
   const char* name;
 } VELTTensor;
 
 /* Returns the size in bytes of a tensor, from its first element to its last. Returns -1 if a size is unknown, a stride
-   is negative, or the result is too large. For an interleaved argument, first round the sizes up to multiples of its
-   factors (see VELTGraphGetArgumentInterleaveFactors): the memory must hold whole groups. */
+   is negative, or the result is too large. For an interleaved argument, first divide each size by its factor (see
+   VELTGraphGetArgumentInterleaveFactors), rounded up. Then add the size of factor - 1 elements: the memory must hold
+   whole groups. */
 VELT_API int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor);
 
 /* A pointer to `size` bytes that someone else owns. */
@@ -52,6 +53,7 @@ typedef struct { const void* data; size_t size; } velt_data_t;
 
 /* Receives messages. Levels are 1 information, 2 unsupported feature, 4 warning, 8 error. `location` is what a message
    refers to: a position in the model, such as "model.qef:7:9", in messages of a context the operation as text, or NULL.
+   Always show both: if a model can't be parsed, only `location` has the reason, after the position.
    `user_data` is the pointer that was set with the callback. */
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
@@ -91,7 +93,8 @@ VELT_API int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const cha
 
 /* Write type, sizes and strides of an argument to `descriptor`, in a FirstMajor layout, or to `tensor`; data becomes
    NULL. Dynamic sizes are 0 in a descriptor and -1 in a tensor; `resolve` replaces them by defaults of the model.
-   Dynamic strides are -1 in a tensor, and have the highest bit set in a descriptor. */
+   Strides that the caller may choose have the highest bit set in a descriptor, and are -1 in a tensor. If sizes are
+   dynamic, other strides can be -1 in a tensor, too: leave these as they are. */
 VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument,
                                              bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,

@@ -9,10 +9,11 @@ extern "C" {
 #endif
 
 /* A contraction of two tensors, written as an index expression such as "a_*ik, b_*kj -> c_*ij" (as in einsum). Each
-   letter names a dimension. Letters missing in the output must be in both inputs, and are summed over. A '*' at the
-   start or the end stands for all other dimensions, which are broadcast. An input named w is a weight: every call reads
-   it from the data of its descriptor, which must stay valid as long as the layer. If both inputs have the same name,
-   they are the same tensor. beta is 0, or 1 to accumulate into the output. */
+   letter names a dimension, in the order of size[]: in a LastMajor layout, the contiguous one comes first. Exception:
+   in a VELTDataLayoutRowMajorMatrix, it comes last. Letters missing in the output must be in both inputs, and are
+   summed over. A '*' at the start or the end stands for all other dimensions, which are broadcast. An input named w is
+   a weight: every call reads it from the data of its descriptor, which must stay valid as long as the layer. If both
+   inputs have the same name, they are the same tensor. beta is 0, or 1 to accumulate into the output. */
 typedef struct {
   const char* operation;
   float alpha;

@@ -32,8 +32,8 @@ typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;
   /* Running statistics in fp32, for batch and instance normalization. Training calls update them, other calls normalize
-     with them. Instance normalization updates them for each image. Without data, every call uses the statistics of its
-     images. */
+     with them. Instance normalization updates them for each image. The running variance is the unbiased one, as in
+     PyTorch. Without data, every call uses the statistics of its images. */
   VELTNDArrayDescriptor moving_mean_desc, moving_variance_desc;
   float momentum;               /* weight of the old value in an update, 0 to 1 */
   float epsilon;

@@ -27,7 +27,7 @@ typedef struct crop_resize_parameters {
                                               pixels */
   float spatial_scale;                     /* multiplies all coordinates */
   float pad_value;                         /* value of samples outside the image */
-  uint32_t sampling_mode;                  /* see docs/model-format.md: 0 DEFAULT, 1 ALIGN_CORNERS, 2 UNALIGN_CORNERS
+  uint32_t sampling_mode;                  /* see docs/operators.md: 0 DEFAULT, 1 ALIGN_CORNERS, 2 UNALIGN_CORNERS
                                               (takes the whole image, whatever the region), 3 STRICT_ALIGN_CORNERS,
                                               4 OFFSET_CORNERS */
   uint32_t box_coordinate_mode;            /* the 4 numbers of a region. 0: y1, x1, y2, x2; 1: x1, y1, x2, y2; 2: centre

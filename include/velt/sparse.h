@@ -1,5 +1,5 @@
 /* Sparse weights. If most weights are zero, layers that store only the non-zero ones need less memory, and can be
-   faster (see `VELT_pruned` in docs/model-format.md). */
+   faster (see `VELT_pruned` in docs/recipes.md). */
 #ifndef VELT_SPARSE_H
 #define VELT_SPARSE_H
 

@@ -10,7 +10,8 @@
 extern "C" {
 #endif
 
-/* Exports a function; symbols without it are hidden. Empty for SWIG, which can't parse attributes. */
+/* Exports a function; symbols without it are hidden. Empty for SWIG, which can't parse attributes. For other tools that
+   can't, such as cffi, define SWIG. */
 #ifdef SWIG
 #define VELT_API
 #else

@@ -11,7 +11,10 @@
 #include <vector>
 
 // Expected values of tensors, by name, for VELTGraphContextSetDebugIntermediates_v3. `data` is contiguous and in
-// row-major order. The caller owns it, and must keep it valid as long as the context uses the map.
+// row-major order. The caller owns it, and must keep it valid as long as the context uses the map. `data_type` must be
+// the type in the compiled graph, also if the model was converted to fp16: otherwise the differences are NaN. In the
+// first iteration of a loop whose first result is `i`, the name of a tensor `x` is "__wl_i}_body_itr0__x". Names that
+// the graph doesn't have, such as those of fused operations, are ignored.
 struct VELTDebugIntermediateValue {
   VELTDataType data_type;
   std::vector<uint64_t> shape;
@@ -27,8 +30,8 @@ class GraphOptionsInternal;
 
 // GraphCompile compiles a model, RepackWeights regenerates the weights of its graph, from an IRProgram in memory. See
 // VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile. <velt/qef/text.h> parses an IRProgram from text,
-// <velt/qef/builder.h> builds one; both need C++20. If it is passed as a unique_ptr, it is freed as soon as the
-// compiler has read it.
+// <velt/qef/builder.h> builds one; both need C++20 and exceptions. If it is passed as a unique_ptr, it is freed as soon
+// as the compiler has read it.
 VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function,
                                    velt_graph_compile_options_t options);
 VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,

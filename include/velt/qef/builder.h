@@ -1,6 +1,6 @@
 // Builds a model without text, as an IRProgram: functions, blocks and operations are added one by one, with the same
 // checks as in parsed text. An invalid call throws std::invalid_argument with the reason, and adds nothing.
-// docs/model-format.md describes the operators.
+// docs/operators.md describes the operators.
 //
 //   QEF::ProgramBuilder program(QEF::QEFContext::Make());
 //   program.BeginFunction("main", {{"x", program.TensorType(QEF::IRDataType::Fp32, {4, 3})}}, "tza18");
