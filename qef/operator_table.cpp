@@ -119,7 +119,7 @@ shape_error lstm_with_direction(const shape& x, const shape& initial_h, const sh
 
 std::string reject_const(OperatorCall&) { return "a constant is written as const name = value"; }
 
-// --- The table of operators. Keep docs/model-format.md consistent with it.
+// --- The table of operators. Keep docs/operators.md consistent with it.
 
 // `IRParameter::Parse` explains how parameters are written, and `IROperator::Make` how results are. `infer<rule>`
 // passes the arguments to the shape rule in the order of the parameters.

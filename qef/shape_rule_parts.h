@@ -3,7 +3,7 @@
 // all call these functions.
 //
 // The parameters of a rule are the shapes of the arguments, and the values that affect the result shapes, in the order
-// of docs/model-format.md. On success, a rule writes the result shapes and returns an empty text. On failure, it
+// of docs/operators.md. On success, a rule writes the result shapes and returns an empty text. On failure, it
 // returns an error text, and leaves the result shapes unchanged. Unknown sizes are compatible with all sizes. If a
 // result's size depends on an unknown size, it is unknown, too. Some rules check a declared shape, which the caller
 // passes in the result; a comment "declared" marks them.

@@ -20,12 +20,14 @@ const std::vector<Sample>& samples() {
     for (const std::string folder : {"tests/models", "tests/qef"})
       for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         if (entry.path().extension() == ".qef") programs.push_back({entry.path(), read_text(entry.path())});
-    const std::string page = read_text("docs/model-format.md");
-    for (size_t begin = page.find("```\nqef 1"); begin != page.npos; begin = page.find("```\nqef 1", begin)) {
-      begin += 4;
-      const size_t end = page.find("```", begin);
-      programs.push_back({"tests/models/page.qef", page.substr(begin, end - begin)});
-      begin = end + 3;
+    for (const auto& entry : std::filesystem::directory_iterator("docs")) {
+      const std::string page = read_text(entry.path());
+      for (size_t begin = page.find("```\nqef 1"); begin != page.npos; begin = page.find("```\nqef 1", begin)) {
+        begin += 4;
+        const size_t end = page.find("```", begin);
+        programs.push_back({"tests/models/page.qef", page.substr(begin, end - begin)});
+        begin = end + 3;
+      }
     }
     return programs;
   }();
@@ -56,7 +58,7 @@ TEST(Programs, PrintAndReadBack) {
   }
 }
 
-// Converts the notation of docs/model-format.md, "axes: int32[]?, groups: int32 = 1", to that of the operator table,
+// Converts the notation of docs/operators.md, "axes: int32[]?, groups: int32 = 1", to that of the operator table,
 // "axes=i[]?, groups=i?1".
 std::string to_table_notation(std::string text) {
   const auto replace = [&](const std::string& pattern, const std::string& replacement) {
@@ -76,10 +78,10 @@ std::string to_table_notation(std::string text) {
   return text;
 }
 
-// Returns the parameters of each operator, as listed in the tables of docs/model-format.md.
+// Returns the parameters of each operator, as listed in the tables of docs/operators.md.
 std::map<std::string, std::string> read_documented_parameters() {
   std::map<std::string, std::string> documented;
-  std::istringstream page(read_text("docs/model-format.md"));
+  std::istringstream page(read_text("docs/operators.md"));
   for (std::string line; std::getline(page, line);) {
     const size_t column = line.find(" | `");
     if (!line.starts_with("| `") || column == line.npos) continue;
