@@ -189,8 +189,9 @@ typedef struct optimizer_rmsprop_clipping_fields {
 
 /* Runs one optimizer step: updates parameters and accumulators in place. Returns 0 on success; if a parameter is
    rejected, those before it have been updated. `function` determines which struct `fields` points to (see
-   VELTOptimizerFunction). Tensors are contiguous, in fp32, fp16 or bf16. The gradient and the accumulators of a
-   parameter have its shape. Describe tensors in the layouts of attention and recurrent layers as vectors.
+   VELTOptimizerFunction). To change the learning rate, set it there before the next step.
+   Tensors are contiguous, in fp32, fp16 or bf16. The gradient and the accumulators of a parameter have its shape.
+   Describe tensors in the layouts of attention and recurrent layers as vectors.
    Accumulators hold the state of the optimizer between steps. The caller allocates them, and fills them with zeros
    before the first step. `accumulators` lists those of the first kind for all parameters, then those of the second
    kind, and so on:
