@@ -78,29 +78,24 @@ class work_partition {
     return multiple * tiles_for_even_load;
   }
 
-  // Splits each C into about `target_tile_count` tiles.
+  // Splits each C into about `target_tile_count` tiles. If there are few columns, much of the time is spent on reading
+  // A. Then the columns aren't split, so that each row of A is read by a single task.
   void split_tiles(const gemm_product& gemm, size_t target_tile_count, size_t threads) {
-    constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
-    const size_t min_streamed_rows = columns_ < 8 ? 8 : 128;         // measured
-    // Whether reading A takes so much of the time that each part of it should be read only once, in long contiguous
-    // runs.
-    const bool streams_a =
-        gemm.a.stride[0] == 1 && columns_ <= max_streamed_columns && rows_ >= min_streamed_rows;
-    if (!streams_a) {
-      // With few columns, reading or packing a row-major A takes much of the time, too. If there are enough rows for
-      // all threads, each row is read by a single task.
-      constexpr size_t max_unsplit_columns = 32;
-      const bool has_enough_rows = rows_ >= threads * row_alignment;
-      const bool reads_rows_once = gemm.a.stride[1] == 1 && columns_ <= max_unsplit_columns && has_enough_rows;
-      if (!reads_rows_once) split_columns(target_tile_count);
-      split_rows(target_tile_count, row_alignment);
-      return;
-    }
-    // Each part of A is read by a single task, in long contiguous runs. With more columns, tasks take longer. Smaller
-    // tasks then keep a task from being delayed for long while it waits for a core.
-    const size_t streaming_task_count = std::clamp<size_t>(columns_ / 8, 1, 4) * threads;
-    const size_t min_tile_rows = min_rows_per_task(rows_, streaming_task_count);
-    split_rows(target_tile_count, min_tile_rows);
+    const bool is_a_column_major = gemm.a.stride[0] == 1;
+    const size_t max_unsplit_columns = is_a_column_major ? 128 : 32;             // measured, like the next limits
+    const size_t min_column_major_rows = columns_ < 8 ? 8 : 128;
+    const size_t min_unsplit_rows = is_a_column_major ? min_column_major_rows : threads * row_alignment;
+    const bool reads_rows_once = columns_ <= max_unsplit_columns && rows_ >= min_unsplit_rows;
+    if (!reads_rows_once) split_columns(target_tile_count);
+    const bool reads_columns_in_runs = reads_rows_once && is_a_column_major;
+    split_rows(target_tile_count, reads_columns_in_runs ? min_contiguous_rows(threads) : row_alignment);
+  }
+
+  // Returns the minimum number of rows of a tile for which the columns of A are read in long contiguous runs. With more
+  // columns of B, tasks take longer. Smaller tasks then keep a task from being delayed for long while it waits for a
+  // core.
+  size_t min_contiguous_rows(size_t threads) const {
+    return min_rows_per_task(rows_, std::clamp<size_t>(columns_ / 8, 1, 4) * threads);
   }
 
   void split_columns(size_t target_tile_count) {
@@ -151,23 +146,17 @@ void compute_tile(const gemm_algorithm& algorithm, const gemm_product& gemm, con
 void merge_vectors(gemm_product& gemm, loop_nest<3>& batch) {
   constexpr size_t min_vectors = 4;                    // for fewer, merging can take longer than it saves
   if (batch.rank == 0 || batch.size[0] < min_vectors) return;
-  const ptrdiff_t c_stride = batch.stride[0][0], a_stride = batch.stride[1][0], b_stride = batch.stride[2][0];
+  const auto [c_stride, a_stride, b_stride] = std::array{batch.stride[0][0], batch.stride[1][0], batch.stride[2][0]};
   const bool are_vectors_in_b = gemm.n == 1 && a_stride == 0;
-  // Rows of A are multiplied as columns of the transposed product. This isn't supported with a bias, which has a value
-  // for each row of C, nor with another alpha, which would scale and round the other operand.
-  const bool are_vectors_in_a =
-      gemm.m == 1 && b_stride == 0 && gemm.c.stride[1] == 1 && gemm.alpha == 1 && !gemm.bias.data;
+  const bool are_vectors_in_a = gemm.can_transpose_row() && !gemm.bias.data && b_stride == 0;
   if (!are_vectors_in_b && !are_vectors_in_a) return;
   const ptrdiff_t vector_stride = are_vectors_in_b ? b_stride : a_stride;
-  if (c_stride <= 0 || vector_stride <= 0) return;
-  if (!are_vectors_in_b) {                             // C^T = B^T * A^T
-    const matrix a = gemm.a;
-    gemm.a = gemm.b.transposed();
-    gemm.b = a.transposed();
-    gemm.m = gemm.n;
+  const bool are_column_strides = c_stride > 0 && vector_stride > 0;             // kernels have unsigned strides
+  if (!are_column_strides) return;
+  if (!are_vectors_in_b) {
+    gemm = gemm.transposed();
     std::swap(batch.stride[1], batch.stride[2]);
   }
-  gemm.c.stride[0] = 1;
   gemm.c.stride[1] = c_stride;
   gemm.b.stride[1] = vector_stride;
   gemm.n = batch.size[0];
@@ -182,7 +171,9 @@ bool are_types_supported(const gemm_product& gemm) {
          (!gemm.bias.data || is_gemm_float(gemm.bias.type_index));
 }
 
-// Whether the order of additions that gemm_kernels.h defines is that of k for all elements of C.
+// Whether the order of additions that gemm_kernels.h defines is that of k for all elements of C. Elements in the last m %
+// 8 rows or in the last n % 8 columns have four partial sums, but only from four products on. Elements in both have them
+// from the first product on: two products have the same sum in any order, but three don't.
 bool always_adds_in_order(size_t m, size_t n, size_t k) {
   const bool has_full_row_groups = m % 8 == 0, has_full_column_groups = n % 8 == 0;
   if (has_full_row_groups && has_full_column_groups) return k <= k_block_size;
@@ -210,6 +201,7 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
                     .k = a.size[1],
                     .alpha = options.alpha,
                     .beta = options.beta,
+                    // `merge_vectors` changes the sizes, but not the order of additions.
                     .in_order = options.in_order && !always_adds_in_order(c.size[0], c.size[1], a.size[1])};
   if (!are_types_supported(gemm) || c.stride[0] != 1) return -1;
   if (gemm.m == 1) gemm.a.stride[0] = 1;               // not used, but with 1, A counts as contiguous

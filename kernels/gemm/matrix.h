@@ -54,6 +54,7 @@ struct matrix {
     return offset_by(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
   }
   char* element_ptr(size_t i, size_t j) const { return submatrix(i, j).data; }
+  const float* floats() const { return reinterpret_cast<const float*>(data); }   // only for fp32 elements
   matrix transposed() const {
     matrix transposed_matrix = *this;
     std::swap(transposed_matrix.stride[0], transposed_matrix.stride[1]);

@@ -25,7 +25,25 @@ struct gemm_product {
   // begins at rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
   gemm_product restrict_to_tile(const matrix_tile&) const;
   void offset_operands(const std::array<ptrdiff_t, 3>& offsets);
+
+  // `transposed` returns the product C^T = B^T * A^T, without the bias. C must have a single row,
+  // whose sums then keep their order. `can_transpose_row` also checks that this row is contiguous, since C^T has to be
+  // column-major, and that alpha is 1. Another alpha would scale the other operand, and round differently.
+  bool can_transpose_row() const {
+    return m == 1 && c.stride[1] == 1 && alpha == 1 && !has_separate_columns;
+  }
+  gemm_product transposed() const;
 };
+
+// Calls compute_product(product) for each product of a batch.
+template <class F> void for_each_batch_item(const gemm_product& gemm, F compute_product) {
+  gemm_product batch_item = gemm;
+  batch_item.batch_count = 1;
+  for (size_t i = 0; i < gemm.batch_count; ++i) {
+    compute_product(std::as_const(batch_item));
+    batch_item.offset_operands(gemm.batch_stride);
+  }
+}
 
 struct gemm_algorithm {
   const char* name;
@@ -38,8 +56,7 @@ struct gemm_algorithm {
 };
 
 // The algorithms in order of priority. choose_gemm_algorithm returns the first one that supports a product and is fast
-// for it. The last one supports all products. Products with `in_order` have an algorithm of their own, which isn't in
-// this array.
+// for it. The last one supports all products without `in_order`.
 extern const std::array<gemm_algorithm, 8> gemm_algorithms;
 const gemm_algorithm& choose_gemm_algorithm(const gemm_product&);
 
