@@ -425,6 +425,8 @@ float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff
   return (sums[3] + sums[1]) + (sums[0] + sums[2]);
 }
 
+template <class Element> void pack_contiguous_rows(const gemm_packing& packing);
+
 // --- One block --------------------------------------------------------------------------------------
 
 // Applies the epilogue to C without multiplying anything, because k is 0.
@@ -478,9 +480,19 @@ void multiply_block(const gemm_panel_batch& block) {
   if (block.a_tail_rows) return multiply_last_rows(block, block.a_tail_rows, full_group_rows);
   // A is read in place, so its last rows are copied first.
   float a_tail_rows[7 * k_block_size];
-  for (size_t i = full_group_rows; i < block.m; ++i)
-    for (size_t p = 0; p < block.k; ++p)
-      a_tail_rows[(i - full_group_rows) * k_block_size + p] = block.a[i + p * block.a_k_stride];
+  const float* const a = block.a + full_group_rows;
+  const size_t tail_row_count = block.m - full_group_rows;
+  if (tail_row_count == 1) {                         // transposing takes longer than it saves
+    for (size_t p = 0; p < block.k; ++p) a_tail_rows[p] = a[p * block.a_k_stride];
+  } else {
+    pack_contiguous_rows<f32>({.in = a,
+                               .column_stride = 1,
+                               .row_stride = static_cast<ptrdiff_t>(block.a_k_stride),
+                               .columns = tail_row_count,
+                               .rows = block.k,
+                               .out = a_tail_rows,
+                               .out_stride = k_block_size});
+  }
   multiply_last_rows(block, a_tail_rows, full_group_rows);
 }
 
