@@ -128,8 +128,8 @@ class blocked_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // How many rows of A and products of each sum are multiplied at a time, so that the data that is used repeatedly stays
-  // in the caches. The packed rows and the partial sums must also fit into `gemm_scratch`.
+  // How many rows of A, and how many products of each sum, are multiplied at a time, so that the data that is used
+  // repeatedly stays in the caches. The packed rows and the partial sums must also fit into `gemm_scratch`.
   struct block_limits { size_t rows, k; };
   block_limits get_block_limits(strategy row_strategy) const {
     switch (row_strategy) {
@@ -339,12 +339,14 @@ void multiply_few_columns(const gemm_product& gemm) {
   });
 }
 
-// beta must be 0, because old values of C would have to be added before the second block of k.
 bool can_multiply_transposed(const gemm_product& gemm) {
   constexpr size_t max_columns = 32;
-  if (gemm.has_separate_columns || gemm.n > max_columns) return false;
-  return gemm.a.type_index == gemm_type_index(VELTDataTypeFloat32) && gemm.a.stride[1] == 1 && gemm.a.stride[0] > 0 && gemm.alpha == 1 && gemm.beta == 0 && gemm.k > 0 &&
-         blocked_product::can_pack_transposed_b(gemm.k, gemm.n);
+  const matrix& a = gemm.a;
+  const bool has_contiguous_fp32_rows =
+      a.type_index == gemm_type_index(VELTDataTypeFloat32) && a.stride[1] == 1 && a.stride[0] > 0;
+  if (!has_contiguous_fp32_rows || gemm.has_separate_columns || gemm.n > max_columns) return false;
+  // beta must be 0, because old values of C would have to be added before the second block of k.
+  return gemm.alpha == 1 && gemm.beta == 0 && gemm.k > 0 && blocked_product::can_pack_transposed_b(gemm.k, gemm.n);
 }
 void multiply_transposed(const gemm_product& gemm) {
   for_each_batch_item(gemm, [](const gemm_product& batch_item) {

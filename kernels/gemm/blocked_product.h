@@ -15,8 +15,8 @@ void multiply_packed(const gemm_product&);
 bool can_multiply_few_columns(const gemm_product&);
 void multiply_few_columns(const gemm_product&);
 
-// Computes the transposed product, C^T = B^T * A^T. The rows of A are the columns of A^T, so they are read in place, and
-// only the few columns of B are packed.
+// Computes the transposed product, C^T = B^T * A^T. The rows of A are the columns of A^T, so they are read in place.
+// Only the few columns of B are packed.
 bool can_multiply_transposed(const gemm_product&);
 void multiply_transposed(const gemm_product&);
 

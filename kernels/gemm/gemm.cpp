@@ -171,9 +171,10 @@ bool are_types_supported(const gemm_product& gemm) {
          (!gemm.bias.data || is_gemm_float(gemm.bias.type_index));
 }
 
-// Whether the order of additions that gemm_kernels.h defines is that of k for all elements of C. Elements in the last m %
-// 8 rows or in the last n % 8 columns have four partial sums, but only from four products on. Elements in both have them
-// from the first product on: two products have the same sum in any order, but three don't.
+// Whether the order of additions that gemm_kernels.h defines is that of k for all elements of C.
+// - Full groups of 8 rows and 8 columns: always, within a block of k.
+// - The last m % 8 rows or n % 8 columns: up to 3 products. More of them have four partial sums.
+// - Both: up to 2 products, whose sum is the same in any order. Even 3 products have four partial sums here.
 bool always_adds_in_order(size_t m, size_t n, size_t k) {
   const bool has_full_row_groups = m % 8 == 0, has_full_column_groups = n % 8 == 0;
   if (has_full_row_groups && has_full_column_groups) return k <= k_block_size;

@@ -44,7 +44,7 @@ constexpr size_t min_packed_sums = 256;              // for fewer elements of C,
 
 // --- A single row -----------------------------------------------------------------------------------
 
-bool can_transpose_single_row(const gemm_product& gemm) {
+bool can_multiply_as_column(const gemm_product& gemm) {
   return gemm.can_transpose_row() && (gemm.b.stride[0] == 1 || gemm.b.stride[1] == 1);
 }
 
@@ -60,7 +60,7 @@ bool is_fast_as_column(const gemm_product& gemm) {
 
 // Computes the transposed product, whose only column is read and stored in order. It may have more rows than a tile of
 // the algorithm that is chosen for it.
-void multiply_row_as_column(const gemm_product& gemm) {
+void multiply_as_column(const gemm_product& gemm) {
   gemm_product column = gemm.transposed();
   float bias[max_unpacked_rows];
   if (gemm.bias.data) {                              // one value, which is added to all elements of the row
@@ -139,7 +139,7 @@ constexpr size_t unlimited = SIZE_MAX;
 
 constinit const std::array<gemm_algorithm, 8> gemm_algorithms = {{
     {"in order", needs_order_of_k, always_true, unlimited, unlimited, multiply_in_order},
-    {"row as column", can_transpose_single_row, is_fast_as_column, unlimited, max_unpacked_rows, multiply_row_as_column},
+    {"row as column", can_multiply_as_column, is_fast_as_column, unlimited, max_unpacked_rows, multiply_as_column},
     {"in place", can_multiply_in_place, is_fast_in_place, unlimited, unlimited, multiply_in_place},
     {"small k", has_small_k, is_fast_for_small_k, unlimited, unlimited, multiply_small_k},
     {"row chunks", can_multiply_in_place, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},
