@@ -27,8 +27,8 @@ struct gemm_product {
   void offset_operands(const std::array<ptrdiff_t, 3>& offsets);
 
   // `transposed` returns the product C^T = B^T * A^T, without the bias. C must have a single row, whose sums then keep
-  // their order of additions. `can_transpose_row` also checks two other conditions: the row is contiguous, since C^T has
-  // to be column-major, and alpha is 1. Another alpha would scale the other operand, and round differently.
+  // their order of additions. `can_transpose_row` also checks two other conditions. The row is contiguous, since C^T
+  // has to be column-major. And alpha is 1, since another one would scale the other operand, and round differently.
   bool can_transpose_row() const {
     return m == 1 && c.stride[1] == 1 && alpha == 1 && !has_separate_columns;
   }
