@@ -197,15 +197,19 @@ template <size_t count> class register_table<uint32_t, count> {
     for (size_t i = 0; i < count / 16; ++i) registers_[i] = _mm512_loadu_si512(table + 16 * i);
   }
   void store_selected_entries(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
+  lane_pair look_up_floats(__m128i codes) const { return _mm512_castsi512_ps(look_up(codes)); }
+
+ private:
   __m512i look_up(__m128i codes) const {
     return permute_registers<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_);
   }
-
- private:
   __m512i registers_[count / 16];
 };
 
 #else
+
+// Sixteen entries of 16 bits: the first eight, and the others.
+struct sixteen_words { __m128i first, last; };
 
 // The low and high bytes of the entries are in separate registers, because only bytes can be shuffled.
 template <> class register_table<uint16_t> {
@@ -217,30 +221,34 @@ template <> class register_table<uint16_t> {
     low_bytes_ = _mm_packus_epi16(_mm_and_si128(a, low_byte), _mm_and_si128(b, low_byte));
     high_bytes_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
   }
-  void store_selected_entries(uint16_t* out, __m128i codes) const {
+  sixteen_words look_up(__m128i codes) const {
     const __m128i low = _mm_shuffle_epi8(low_bytes_, codes), high = _mm_shuffle_epi8(high_bytes_, codes);
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low, high));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low, high));
+    return {_mm_unpacklo_epi8(low, high), _mm_unpackhi_epi8(low, high)};
+  }
+  void store_selected_entries(uint16_t* out, __m128i codes) const {
+    const sixteen_words entries = look_up(codes);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), entries.first);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), entries.last);
   }
 
  private:
   __m128i low_bytes_, high_bytes_;
 };
 
+// The low and high words of the entries are in separate tables.
 template <> class register_table<uint32_t> {
  public:
   explicit register_table(const uint32_t* table)
       : low_words_(extract_half(table, 0)), high_words_(extract_half(table, 16)) {}
   void store_selected_entries(uint32_t* out, __m128i codes) const {
-    uint16_t low[16], high[16];
-    low_words_.store_selected_entries(low, codes);
-    high_words_.store_selected_entries(high, codes);
-    for (int i = 0; i < 16; i += 8) {
-      const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i));
-      const __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_unpacklo_epi16(a, b));
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i + 4), _mm_unpackhi_epi16(a, b));
-    }
+    look_up_floats(codes).store(reinterpret_cast<float*>(out));
+  }
+  twice<lanes> look_up_floats(__m128i codes) const {
+    const sixteen_words low = low_words_.look_up(codes), high = high_words_.look_up(codes);
+    const auto combine_words = [](__m128i low_words, __m128i high_words) {
+      return from_bits({_mm_unpacklo_epi16(low_words, high_words), _mm_unpackhi_epi16(low_words, high_words)});
+    };
+    return {combine_words(low.first, high.first), combine_words(low.last, high.last)};
   }
 
  private:
@@ -320,20 +328,12 @@ template <> struct element_reader<uint8_t> { using type = integers_as_floats<uin
 struct table_reader {
   const uint8_t* codes;
   const register_table<uint32_t>& table;
-  lanes load(size_t i) const { return load(i, 8); }
-  lanes load(size_t i, size_t n) const { return look_up(load_codes(codes + i, n)).lower(); }
-  twice<lanes> load_pair(size_t i) const { return look_up(load_codes(codes + i)); }
-
- private:
-  twice<lanes> look_up(__m128i codes) const {
-#ifdef __AVX512F__
-    return lane_pair(_mm512_castsi512_ps(table.look_up(codes)));
-#else
-    float values[16];
-    table.store_selected_entries(reinterpret_cast<uint32_t*>(values), codes);
-    return twice<lanes>::load(values);
-#endif
+  lanes load(size_t i) const {
+    const __m128i eight_codes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes + i));
+    return table.look_up_floats(eight_codes).lower();
   }
+  lanes load(size_t i, size_t n) const { return table.look_up_floats(load_codes(codes + i, n)).lower(); }
+  twice<lanes> load_pair(size_t i) const { return table.look_up_floats(load_codes(codes + i)); }
 };
 
 // Returns a reader whose first element is element i of `in`.
@@ -406,26 +406,25 @@ template <class T, class In> void dequantize_elements(void* out, const void* in,
                                             contiguous_reader<in_policy>{static_cast<const In*>(in)});
 }
 
-// Dequantizes 4-bit codes that were unpacked to one byte each. `values` has the values that the 16 codes represent. For
-// each scale block, computes the results of all 16 codes, and then looks up the results. apply_scale(value, scale,
-// zero_point) returns a result.
+// Dequantizes 4-bit codes that were unpacked to one byte each. `values` has the values that the 16 codes represent.
+// apply_scale(value, scale, zero_point) returns a result.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values,
                          F apply_scale) {
-  if (params.block_length == 1) {
+  // Rounding to 16 bits takes long. If blocks have more elements than there are codes, it is faster to compute and
+  // round the results of all 16 codes for each block, and then to look them up.
+  const bool rounds_many_elements = sizeof(T) == 2 && params.block_length > 16;
+  if (!rounds_many_elements) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform_unrolled<element_policy<T>>(out, n, apply_scale, table_reader{codes, table},
-                                                 contiguous_reader<f32>{params.scales},
-                                                 contiguous_reader<f32>{params.zero_points});
+    return transform_scale_blocks<element_policy<T>>(out, n, params, apply_scale, table_reader{codes, table});
   }
-  using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;           // has the bits of a T
   for (size_t i = 0, block = 0; i < n; i += params.block_length, ++block) {
     T results[16];
     transform_unrolled<element_policy<T>>(results, 16, apply_scale, contiguous_reader<f32>{values},
                                           broadcast_reader<f32>(params.scales + block),
                                           broadcast_reader<f32>(params.zero_points + block));
-    look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.block_length, n - i),
-                         register_table<raw>(reinterpret_cast<const raw*>(results)));
+    look_up_in_registers(reinterpret_cast<uint16_t*>(out + i), codes + i, std::min(params.block_length, n - i),
+                         register_table<uint16_t>(reinterpret_cast<const uint16_t*>(results)));
   }
 }
 
