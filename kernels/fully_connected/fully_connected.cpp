@@ -264,9 +264,11 @@ class tile_computation {
     args.w = layer_.w.element_ptr(y_tile_.rows.begin, 0);
     args.w_stride = layer_.w.stride[0];
     args.neurons = y_tile_.height();
-    const auto compute = layer_.w.data_type == VELTDataTypeUInt8 ? kernels_.dequantizing_uint8_dot_products
-                                                                 : kernels_.dequantizing_int8_dot_products;
-    compute(args, layer_.dequantization_scales->starting_at_row(y_tile_.rows.begin, layer_.input_count));
+    const weight_scales& scales = *layer_.dequantization_scales;
+    auto compute = kernels_.dequantizing_int8_dot_products;
+    if (scales.code_values) compute = kernels_.dequantizing_nibble_dot_products;
+    else if (layer_.w.data_type == VELTDataTypeUInt8) compute = kernels_.dequantizing_uint8_dot_products;
+    compute(args, scales.starting_at_row(y_tile_.rows.begin, layer_.input_count));
   }
 
   // Computes the sums of all neurons and rows of the tile. The kernels need contiguous weights for each input, so other
@@ -882,6 +884,10 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   const bool has_8_bit_weights =
       quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
   if (!has_8_bit_weights || !layer.is_row_major()) return -1;
+  if (scales.code_values) {
+    const bool has_kernel = select_kernels_for_cpu(fully_connected_table).dequantizing_nibble_dot_products;
+    if (!has_kernel || layer.input_count % 8 != 0) return -1;
+  }
   const bool has_supported_input = layer.x.is_float() && layer.input_rows == 1 && layer.can_buffer_inputs();
   if (!has_supported_input || !can_multiply_codes(scales, layer.neurons, layer.input_count)) return -1;
   return compute_layer(layer, y.data_type, threads);

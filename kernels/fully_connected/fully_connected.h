@@ -36,6 +36,7 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
 
 // Computes a fully connected layer for a single row of floating-point inputs, with int8 or uint8 weights that are
 // dequantized in registers. The weights of a neuron must be contiguous. All neurons have the same order of additions.
+// If `scales.code_values` isn't null, the weights are packed 4-bit codes, and the stride between neurons is in bytes.
 // Returns the same values as the function above. Also returns -1, without writing y, if the scales aren't supported,
 // for example because a dequantized weight could overflow (see `can_multiply_codes`).
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,

@@ -251,18 +251,34 @@ template <class Element> void compute_dot_products(const unpacked_layer& args) {
   else compute_all_neurons<Element, true>(args);
 }
 
-// Loads eight codes (quantized weights) of the first neuron. If registers have room for two neurons, those of the fifth
-// neuron follow.
-template <class T> row_lanes load_quantized_weights(const T* const* codes, size_t k) {
+// Loads the unscaled values of eight quantized weights of the first neuron, from weight k on. If registers have room
+// for two neurons, those of the fifth neuron follow.
+template <class T> struct quantized_weight_reader {
+  explicit quantized_weight_reader(const weight_scales&) {}
+  row_lanes load(const T* const* codes, size_t k) const {
 #ifdef __AVX512F__
-  return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
+    return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
 #else
-  return integers_as_floats<T>::load(*codes + k);
+    return integers_as_floats<T>::load(*codes + k);
 #endif
-}
+  }
+};
+#ifdef __AVX512F__
+template <> struct quantized_weight_reader<code_pair> {
+  code_value_table values;
+  explicit quantized_weight_reader(const weight_scales& scales) : values(scales.code_values) {}
+  row_lanes load(const code_pair* const* codes, size_t k) const {
+    constexpr __mmask16 upper_lanes = 0xff00;
+    const __m512i first_neuron = _mm512_set1_epi32(load_eight_codes(codes[0] + k / 2));
+    const __m512i both_neurons =
+        _mm512_mask_set1_epi32(first_neuron, upper_lanes, load_eight_codes(codes[4] + k / 2));
+    return values.look_up(both_neurons, _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0));
+  }
+};
+#endif
 
-// Loads the scale or the zero point of the neurons whose codes `load_quantized_weights` returns, and repeats it for all
-// codes of its neuron.
+// Loads the scale or the zero point of the neurons whose weights `quantized_weight_reader` returns, and repeats it for
+// all weights of its neuron.
 row_lanes load_scales(const float* const* scales, size_t n) {
 #ifdef __AVX512F__
   return {lanes(scales[0][n]), lanes(scales[4][n])};
@@ -294,8 +310,8 @@ template <class T> struct quantized_neuron_streams {
   }
 };
 
-// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs. Dequantizes the weights
-// in registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
+// Computes the dot products of quantized weights and a single row of floating-point inputs. Dequantizes the weights in
+// registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
 // block is a whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so
 // there are no leading products.
 //
@@ -305,6 +321,7 @@ template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
   quantized_neuron_streams<T> streams(args, layer_scales);
+  const quantized_weight_reader<T> reader(layer_scales);
   const auto make_dequantizer = [&](size_t i, size_t scale_block) -> dequantizer {
     const row_lanes scales = load_scales(streams.scales + i, scale_block);
     const row_lanes zero_points = has_zero ? load_scales(streams.zero_points + i, scale_block) : row_lanes(0.0f);
@@ -323,7 +340,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
       const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block),
                                           make_dequantizer(2, scale_block), make_dequantizer(3, scale_block)};
       const auto multiply = [&](size_t i, size_t offset) {
-        return dequantizers[i](load_quantized_weights(streams.weights + i, offset)) *
+        return dequantizers[i](reader.load(streams.weights + i, offset)) *
                broadcast_to_rows(lanes::load(x + offset));
       };
       const size_t block_end = k + layer_scales.block_length;
@@ -757,6 +774,11 @@ constinit const fully_connected_kernels fully_connected_table = {
     .for_type = {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, int8_kernels, int16_kernels},
     .dequantizing_int8_dot_products = dequantizing_dot_products<int8_t>,
     .dequantizing_uint8_dot_products = dequantizing_dot_products<uint8_t>,
+#ifdef __AVX512F__
+    .dequantizing_nibble_dot_products = dequantizing_dot_products<code_pair>,
+#else
+    .dequantizing_nibble_dot_products = nullptr,
+#endif
     .max_dot_product_rows = max_row_registers * rows_per_register,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,
     .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,

@@ -33,6 +33,11 @@ bool can_multiply_quantized(const view& weights, const weight_scales& scales, co
 int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y,
                       const view& bias) {
   if (!can_multiply_quantized(weights, scales, x, y, bias)) return -1;
+  const dequantizing_gemv_kernels& kernels = select_kernels_for_cpu(dequantizing_gemv_table);
+  auto multiply_rows = kernels.multiply_int8;
+  if (scales.code_values) multiply_rows = kernels.multiply_nibbles;
+  else if (weights.data_type == VELTDataTypeUInt8) multiply_rows = kernels.multiply_uint8;
+  if (!multiply_rows) return -1;
   const size_t rows = weights.size[0], columns = weights.size[1];
   // The vectors as matrices with a single column, whose column stride isn't used. y is always contiguous.
   constexpr ptrdiff_t no_column_stride = 0;
@@ -40,8 +45,6 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
       bias_matrix(bias, bias.stride[0], no_column_stride);
   auto& operands = thread_scratch<fp32_gemv_operands>();
   read_column(x_matrix, {.length = columns}, operands.x);
-  const dequantizing_gemv_kernels& kernels = select_kernels_for_cpu(dequantizing_gemv_table);
-  const auto multiply_rows = weights.data_type == VELTDataTypeInt8 ? kernels.multiply_int8 : kernels.multiply_uint8;
   for (size_t first_row = 0; first_row < rows; first_row += fp32_gemv_operands::max_rows) {
     const size_t row_count = std::min(rows - first_row, fp32_gemv_operands::max_rows);
     const ptrdiff_t weight_offset = static_cast<ptrdiff_t>(first_row) * weights.stride[0];

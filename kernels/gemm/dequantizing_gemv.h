@@ -1,4 +1,4 @@
-// The matrix-vector product (GEMV) y = a * x + bias, where `a` is a matrix of 8-bit quantized weights. The weights are
+// The matrix-vector product (GEMV) y = a * x + bias, where `a` is a matrix of quantized weights. The weights are
 // dequantized in registers. Products are added in the same order as by `gemm`.
 #pragma once
 
@@ -9,7 +9,8 @@
 namespace velt {
 
 // Computes y = weights * x + bias on the calling thread.
-// - weights: int8 or uint8, with contiguous rows, read in place. The numbers of rows and columns are multiples of 8.
+// - weights: int8 or uint8, with contiguous rows, read in place. The numbers of rows and columns are multiples of 8. If
+//   `scales.code_values` isn't null, the weights are packed 4-bit codes, whose row stride is in bytes.
 // - x, bias: vectors along the first dimension, with any stride. A bias without data is omitted.
 // - y: a contiguous vector.
 //
@@ -27,6 +28,8 @@ struct dequantizing_gemv_args {
 struct dequantizing_gemv_kernels {
   void (*multiply_int8)(const dequantizing_gemv_args&, const weight_scales&);
   void (*multiply_uint8)(const dequantizing_gemv_args&, const weight_scales&);
+  // For packed 4-bit codes. `row_stride` is in bytes. Null without AVX-512.
+  void (*multiply_nibbles)(const dequantizing_gemv_args&, const weight_scales&);
 };
 VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);
 

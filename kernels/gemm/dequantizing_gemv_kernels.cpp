@@ -14,22 +14,42 @@ using four_row_vector = twice<lanes>;                // a vector with four eleme
 struct column_halves {
   four_row_vector first_halves, last_halves;
 };
-// Loads eight weights of each of four rows. Returns the first four weights of each row, and the last four.
-template <class T> column_halves load_weight_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
+// Loads the unscaled values of eight quantized weights of each of four rows. Returns the first four values of each row,
+// and the last four.
+template <class T> struct quantized_weight_reader {
+  explicit quantized_weight_reader(const weight_scales&) {}
+  column_halves load(const T* row_0, const T* row_1, const T* row_2, const T* row_3) const {
 #ifdef __AVX512F__
-  const __m128 rows_0_1 = _mm_castsi128_ps(load_codes_of_two_rows(row_0, row_1)),
-               rows_2_3 = _mm_castsi128_ps(load_codes_of_two_rows(row_2, row_3));
-  // Four 8-bit weights have the size of a float, so they are shuffled as one. 0x88 selects floats 0 and 2 of both
-  // registers: the first four weights of each row. 0xdd selects floats 1 and 3: the last four.
-  return {codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0x88))),
-          codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0xdd)))};
+    const __m128 rows_0_1 = _mm_castsi128_ps(load_codes_of_two_rows(row_0, row_1)),
+                 rows_2_3 = _mm_castsi128_ps(load_codes_of_two_rows(row_2, row_3));
+    // Four 8-bit weights have the size of a float, so they are shuffled as one. 0x88 selects floats 0 and 2 of both
+    // registers: the first four weights of each row. 0xdd selects floats 1 and 3: the last four.
+    return {codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0x88))),
+            codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0xdd)))};
 #else
-  const auto load_eight_weights = [](const T* weights) { return integers_as_floats<T>::load(weights); };
-  const four_row_vector rows_0_1(load_eight_weights(row_0), load_eight_weights(row_1)),
-      rows_2_3(load_eight_weights(row_2), load_eight_weights(row_3));
-  return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
+    const auto load_eight_weights = [](const T* weights) { return integers_as_floats<T>::load(weights); };
+    const four_row_vector rows_0_1(load_eight_weights(row_0), load_eight_weights(row_1)),
+        rows_2_3(load_eight_weights(row_2), load_eight_weights(row_3));
+    return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
 #endif
-}
+  }
+};
+#ifdef __AVX512F__
+template <> struct quantized_weight_reader<code_pair> {
+  code_value_table values;
+  explicit quantized_weight_reader(const weight_scales& scales) : values(scales.code_values) {}
+  column_halves load(const code_pair* row_0, const code_pair* row_1, const code_pair* row_2,
+                     const code_pair* row_3) const {
+    // Each lane of a quarter gets all eight codes of a row.
+    __m512i rows = _mm512_set1_epi32(load_eight_codes(row_0));
+    rows = _mm512_mask_set1_epi32(rows, 0x00f0, load_eight_codes(row_1));
+    rows = _mm512_mask_set1_epi32(rows, 0x0f00, load_eight_codes(row_2));
+    rows = _mm512_mask_set1_epi32(rows, 0xf000, load_eight_codes(row_3));
+    return {values.look_up(rows, _mm512_set4_epi32(12, 8, 4, 0)),
+            values.look_up(rows, _mm512_set4_epi32(28, 24, 20, 16))};
+  }
+};
+#endif
 
 // Loads the scales or zero points of four rows in a scale block, and repeats each of them four times. The rows are
 // first_stream, first_stream + 4, first_stream + 2 and first_stream + 6 of the eight rows that are read at a time.
@@ -45,6 +65,7 @@ four_row_vector load_quantization_params(const float* const (&stream_params)[8],
 // The rows of the matrix are read as eight streams: eight rows at a time, one from each eighth of the matrix. Memory is
 // then read in long contiguous runs.
 template <class T> struct row_streams {
+  static constexpr size_t weights_per_element = std::is_enum_v<T> ? 2 : 1;     // a `code_pair` has two
   const T* weights[8];                               // the current row of each stream
   const float *scales[8], *zero_points[8];           // of the first row
 
@@ -60,9 +81,9 @@ template <class T> struct row_streams {
   }
 
   // Loads eight weights of the streams whose sums are in `eight_row_sums::partial_sums[i]`.
-  column_halves load_eight_columns(size_t i, size_t column) const {
-    return load_weight_halves(weights[i] + column, weights[i + 4] + column, weights[i + 2] + column,
-                              weights[i + 6] + column);
+  column_halves load_eight_columns(const quantized_weight_reader<T>& reader, size_t i, size_t column) const {
+    const size_t offset = column / weights_per_element;
+    return reader.load(weights[i] + offset, weights[i + 4] + offset, weights[i + 2] + offset, weights[i + 6] + offset);
   }
 };
 
@@ -91,6 +112,7 @@ template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
   using dequantizer = weight_dequantizer<four_row_vector, has_zero, is_fp16>;
   row_streams<T> streams(args, all_scales);
+  const quantized_weight_reader<T> reader(all_scales);
   const auto make_dequantizer = [&](size_t first_stream, size_t scale_block) -> dequantizer {
     const four_row_vector scales = load_quantization_params(streams.scales, first_stream, scale_block);
     const four_row_vector zero_points =
@@ -111,7 +133,7 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
         const size_t end = std::min(scale_block_end, k_block_end);
         for (; column < end; column += 8) {
           for (size_t i = 0; i < 2; ++i) {
-            const column_halves weights = streams.load_eight_columns(i, column);
+            const column_halves weights = streams.load_eight_columns(reader, i, column);
             four_row_vector& partial_sums = sums.partial_sums[i];
             partial_sums =
                 partial_sums + dequantizers[i](weights.first_halves) * broadcast_to_quarters(args.x + column);
@@ -139,6 +161,13 @@ template <class T> void multiply_quantized_type(const dequantizing_gemv_args& ar
 }  // namespace
 
 extern constexpr dequantizing_gemv_kernels dequantizing_gemv_table{
-    .multiply_int8 = multiply_quantized_type<int8_t>, .multiply_uint8 = multiply_quantized_type<uint8_t>};
+    .multiply_int8 = multiply_quantized_type<int8_t>,
+    .multiply_uint8 = multiply_quantized_type<uint8_t>,
+#ifdef __AVX512F__
+    .multiply_nibbles = multiply_quantized_type<code_pair>
+#else
+    .multiply_nibbles = nullptr
+#endif
+};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// Scales of int8 and uint8 weights, for matrix products that dequantize the weights in registers.
+// Scales of quantized weights, for matrix products that dequantize the weights in registers.
 #pragma once
 
 #include <velt/types.h>
@@ -16,6 +16,9 @@ struct weight_scales {
   const float* zero_points = nullptr;
   size_t block_length = 0;
   VELTDataType type = 0;
+  // For packed 4-bit codes, the values that the 16 possible codes stand for. Null for 8-bit codes, which stand for
+  // themselves.
+  const float* code_values = nullptr;
 
   // Returns the scales for the rows from `first_row` on. Each row has `row_length` elements.
   weight_scales starting_at_row(size_t first_row, size_t row_length) const {
@@ -23,7 +26,8 @@ struct weight_scales {
     return {.scales = scales + first_block,
             .zero_points = zero_points ? zero_points + first_block : nullptr,
             .block_length = block_length,
-            .type = type};
+            .type = type,
+            .code_values = code_values};
   }
 };
 

@@ -133,19 +133,6 @@ class scale_reader {
   } cache_[4];
 };
 
-nibble_values make_nibble_values(const dequantizer& args) {
-  nibble_values result = {.values = {}, .adds_zero_point = args.adds_zero_point};
-  constexpr unsigned value_count = std::size(result.values);
-  if (args.table.data) {
-    const element_conversion to_float(args.table.data_type, VELTDataTypeFloat32);
-    to_float.convert(value_count, args.table.data, result.values);
-    return result;
-  }
-  for (unsigned code = 0; code < value_count; ++code)
-    result.values[code] = nibble_to_float(code, args.codes.data_type);
-  return result;
-}
-
 // Splits a range of rows into chunks. A row consists of all elements with the same index in the first dimension.
 struct chunk_loops : blocked_loop_nest<2> {
   // Indices of strides and offsets in the loop nest.
@@ -402,6 +389,24 @@ std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& e
   return strides;
 }
 
+bool can_dequantize(const dequantizer& args) {
+  return args.codes.data && args.scale.data && has_supported_types(args) &&
+         has_code_for_each_element(args.codes, args.out);
+}
+
+nibble_values make_nibble_values(const dequantizer& args) {
+  nibble_values result = {.values = {}, .adds_zero_point = args.adds_zero_point};
+  constexpr unsigned value_count = std::size(result.values);
+  if (args.table.data) {
+    const element_conversion to_float(args.table.data_type, VELTDataTypeFloat32);
+    to_float.convert(value_count, args.table.data, result.values);
+    return result;
+  }
+  for (unsigned code = 0; code < value_count; ++code)
+    result.values[code] = nibble_to_float(code, args.codes.data_type);
+  return result;
+}
+
 view view_as_nibbles(view bytes) {
   if (!is_byte(bytes.data_type) || bytes.rank == 0) return bytes;
   const size_t last_dimension = bytes.rank - 1;
@@ -415,8 +420,7 @@ view view_as_nibbles(view bytes) {
 // process contiguous chunks of n codes. For 4-bit codes, `codes` is the start of the tensor, and the chunk begins with
 // code `first_code`. `table` has the values that the 16 possible 4-bit codes stand for.
 int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations) {
-  if (!args.codes.data || !args.scale.data || !has_supported_types(args)) return -1;
-  if (!has_code_for_each_element(args.codes, args.out)) return -1;
+  if (!can_dequantize(args)) return -1;
   const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
   const nibble_values table = make_nibble_values(args);
   const size_t out_type = dequantized_types::index_of(args.out.data_type);

@@ -10,6 +10,7 @@
 namespace velt {
 
 struct block_scales;
+struct nibble_values;
 
 // Arguments for computing out = (codes - zero_point) * scale. The result is computed in fp32, and rounded once. `codes`
 // are 8-bit or 4-bit integers, or floats. All operands may have different types. Rows of 4-bit codes may be longer than
@@ -28,6 +29,12 @@ view view_as_nibbles(view bytes);
 // Whether `codes` has a code for each element of `tensor`. Rows of 4-bit codes may be longer than rows of `tensor`,
 // because models can pad them to whole bytes.
 bool has_code_for_each_element(const view& codes, const view& tensor);
+
+// Whether the operands have data, supported types and matching numbers of elements.
+bool can_dequantize(const dequantizer& args);
+
+// Returns the values that the 16 possible 4-bit codes stand for. Requires `can_dequantize`.
+nibble_values make_nibble_values(const dequantizer& args);
 
 // Dequantizes the codes. Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported
 // or sizes don't match. `threads` is the maximum number of threads, or 0 for all cores.

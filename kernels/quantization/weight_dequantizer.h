@@ -1,9 +1,10 @@
-// Dequantizes 8-bit weights in registers, for matrix products.
+// Dequantizes weights of 8 and 4 bits in registers, for matrix products.
 #pragma once
 
 #include "kernels/quantization/code_scales.h"
 #include "kernels/simd/twice.h"
 
+#include <cstring>
 #include <type_traits>
 
 namespace velt::VELT_ISA {
@@ -43,6 +44,28 @@ template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
 }
 template <class T> lane_pair codes_to_floats(__m128i codes) {
   return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(codes) : _mm512_cvtepu8_epi32(codes));
+}
+
+// Two packed 4-bit codes. The first one has the lower bits.
+enum class code_pair : uint8_t {};
+
+// The values of the 16 possible 4-bit codes, in a register.
+class code_value_table {
+ public:
+  explicit code_value_table(const float* values) : values_(_mm512_loadu_ps(values)) {}
+  // Returns the value of one code for each lane. The code begins at bit `first_bits` of the lane. The permutation
+  // ignores the higher bits.
+  lane_pair look_up(__m512i packed_codes, __m512i first_bits) const {
+    return _mm512_permutexvar_ps(_mm512_srlv_epi32(packed_codes, first_bits), values_);
+  }
+
+ private:
+  __m512 values_;
+};
+inline int32_t load_eight_codes(const code_pair* codes) {
+  int32_t packed_codes;
+  std::memcpy(&packed_codes, codes, sizeof packed_codes);
+  return packed_codes;
 }
 #endif
 

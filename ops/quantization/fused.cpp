@@ -9,6 +9,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/gemm/dequantizing_gemv.h"
 #include "kernels/quantization/expand.h"
+#include "kernels/quantization/quantization_kernels.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
@@ -42,8 +43,10 @@ struct compressed_weights {
                                                      // parts of it, as buffers
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
-  // How to dequantize weights of 8 bits. Null for all other weights.
-  const dequantizer* byte_dequantizer = nullptr;
+  // How to dequantize weights that products can read directly. Null for all other weights.
+  const dequantizer* direct_dequantizer = nullptr;
+  // The values that the codes of 4-bit weights stand for. Null for weights of 8 bits.
+  const float* code_values = nullptr;
 
   bool decompress_rows(range rows, void* out) const {
     const row_destination destination = {.first_row = rows.begin, .out = out};
@@ -53,16 +56,38 @@ struct compressed_weights {
 
 // --- Quantized weights that products read directly -------------------------------------------------------------------
 
+// Scales for values that need none.
+constexpr float one = 1;
+constexpr view unit_scale = matrix_view(&one, VELTDataTypeFloat32, 1, 1, 1, 1);
+
+// Converts `count` contiguous scales or zero points to fp32, from element `first` on. Zero points may have 4 bits.
+// Returns false if they don't begin with a whole byte.
+bool convert_scales_to_fp32(const view& scales, size_t first, size_t count, float* fp32_scales) {
+  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
+  if (to_fp32) {
+    to_fp32.convert(count, element_ptr(scales, static_cast<ptrdiff_t>(first)), fp32_scales);
+    return true;
+  }
+  if (element_bits(scales.data_type) != 4 || first % 2 != 0) return false;
+  const auto row_stride = static_cast<ptrdiff_t>(count);
+  void* const first_byte = static_cast<std::byte*>(scales.data) + first / 2;
+  const dequantizer unscaled = {.out = matrix_view(fp32_scales, VELTDataTypeFloat32, 1, count, row_stride, 1),
+                                .codes = matrix_view(first_byte, scales.data_type, 1, count, row_stride, 1),
+                                .scale = unit_scale,
+                                .zero_point = {},
+                                .table = {}};
+  return dequantize(unscaled) == 0;
+}
+
 // Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
 bool read_row_scales(const dequantizer& quantized, const view& scales, range rows, size_t blocks_per_row,
                      float* fp32_scales) {
   const auto strides = strides_over_blocks(scales, quantized.out, quantized.block_shape);
-  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
-  if (!strides || !to_fp32) return false;
+  if (!strides) return false;
   const size_t scale_count = rows.size() * blocks_per_row;
   if (element_count(scales) == 1) {
-    to_fp32.convert(1, scales.data, fp32_scales);
+    if (!convert_scales_to_fp32(scales, 0, 1, fp32_scales)) return false;
     std::fill_n(fp32_scales, scale_count, *fp32_scales);
     return true;
   }
@@ -70,17 +95,16 @@ bool read_row_scales(const dequantizer& quantized, const view& scales, range row
   const bool are_rows_contiguous = blocks_per_row == 1 || block_stride == 1;
   const bool are_rows_adjacent = row_stride == static_cast<ptrdiff_t>(blocks_per_row);
   if (quantized.block_shape[0] != 1 || !are_rows_contiguous || !are_rows_adjacent) return false;
-  to_fp32.convert(scale_count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
-  return true;
+  return convert_scales_to_fp32(scales, rows.begin * blocks_per_row, scale_count, fp32_scales);
 }
 
-// Whether matrix products support the types of 8-bit weights, their scales and zero points.
+// Whether matrix products support the types of quantized weights, their scales and zero points.
 bool has_multipliable_types(const dequantizer& quantized) {
   const VELTDataType type = quantized.out.data_type;
   if (!is_fp16_or_bf16(type)) return true;
   const bool has_integer_zero_points =
-      !quantized.zero_point.data || is_8_bit_integer(quantized.zero_point.data_type);
-  return quantized.scale.data_type == type && has_integer_zero_points;
+      !quantized.zero_point.data || element_bits(quantized.zero_point.data_type) <= 8;
+  return quantized.scale.data_type == type && has_integer_zero_points && !quantized.table.data;
 }
 
 // Rows of quantized weights that a matrix product can read directly.
@@ -88,8 +112,8 @@ struct quantized_rows { view codes; weight_scales scales; };
 // Returns rows of quantized weights with their scales, which are stored in `buffer`. This buffer has the size of the
 // decompressed rows. Returns nullopt if the rows must be decompressed.
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
-  if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
-  const dequantizer& quantized = *weights.byte_dequantizer;
+  if (!weights.direct_dequantizer || rows.begin == rows.end) return {};
+  const dequantizer& quantized = *weights.direct_dequantizer;
   if (!has_multipliable_types(quantized) || !have_same_sizes(quantized.codes, quantized.out)) return {};
   const size_t row_length = quantized.out.size[1], block_size = quantized.block_shape[1];
   const size_t block_length = block_size == 0 ? row_length : std::min(block_size, row_length);
@@ -109,13 +133,19 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
     if (!read_row_scales(quantized, quantized.zero_point, rows, blocks_per_row, zero_points)) return {};
   }
   view codes = quantized.codes;
+  if (weights.code_values) {                         // products expect bytes that contain two codes each
+    if (codes.stride[0] % 2 != 0) return {};
+    codes.data_type = VELTDataTypeUInt8;
+    codes.stride[0] /= 2;
+  }
   codes.size[0] = row_count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
   return quantized_rows{.codes = codes,
                         .scales = {.scales = scales,
                                    .zero_points = zero_points,
                                    .block_length = block_length,
-                                   .type = quantized.out.data_type}};
+                                   .type = quantized.out.data_type,
+                                   .code_values = weights.code_values}};
 }
 
 // --- Matrix products -------------------------------------------------------------------------------------------------
@@ -434,6 +464,46 @@ bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed
   return false;
 }
 
+// Executes the consumer of weights that have scales and zero points, without decompressing all weights first. `kind`
+// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported.
+bool run_with_quantized_weights(const dequantizer& quantized, weight_consumer kind, const OpCall& consumer) {
+  const view& out = quantized.out;
+  // Matrix products have their buffers in `out`, so `out` needs memory although it doesn't receive all weights.
+  if (!out.data || element_count(out) == 0 || !is_packed(out) || !can_dequantize(quantized)) return false;
+  const view consumer_output = make_tensor_view(consumer.context, consumer.output());
+  if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
+    return false;
+  const size_t block_size = quantized.block_shape[0];          // 0 if a single block covers all rows
+  // With a single block, dequantization can begin at any row.
+  const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
+  const bool has_nibbles = element_bits(quantized.codes.data_type) == 4;
+  // Matrix products can read these weights directly.
+  const bool is_readable_by_products =
+      is_8_bit_integer(quantized.codes.data_type) || (has_nibbles && !quantized.adds_zero_point);
+  const nibble_values code_values = has_nibbles ? make_nibble_values(quantized) : nibble_values{};
+  const compressed_weights weights = {
+      .decompressed = out,
+      .rows_per_block = has_several_blocks ? block_size : 1,
+      .decompress = [&](size_t rows, std::span<const row_destination> destinations) {
+        return dequantize_rows(quantized, rows, destinations);
+      },
+      .direct_dequantizer = is_readable_by_products ? &quantized : nullptr,
+      .code_values = has_nibbles ? code_values.values : nullptr};
+  return run_consumer(kind, consumer, weights);
+}
+
+// Weights with a single palette of 16 floats are 4-bit codes with a lookup table, which products can read directly.
+// Returns nullopt for other weights.
+std::optional<dequantizer> view_as_quantized(const palettized_weights& weights) {
+  const auto& [out, indices, table] = weights;
+  const bool has_single_palette = element_count(table) == 16 && element_bits(indices.data_type) == 4;
+  if (!has_single_palette || !is_floating(table.data_type) || !is_packed(table)) return {};
+  if (!indices.data || !table.data || !have_same_sizes(indices, out)) return {};
+  dequantizer quantized = {.out = out, .codes = indices, .scale = unit_scale, .zero_point = {}, .table = table};
+  quantized.codes.data_type = VELTDataTypeUInt4;
+  return quantized;
+}
+
 // Executes the consumer of weights that are indices into palettes, without decompressing all weights first. `kind`
 // tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported. If all indices
 // share a palette, they may be a packed stream of bits. `view_as_palettized` then describes them as a tensor with the
@@ -448,35 +518,13 @@ bool run_with_palettized_weights(const OpCall& decompression, weight_consumer ki
       palettized.table = tensor->table;
     }
   }
+  if (const auto quantized = view_as_quantized(palettized))
+    return run_with_quantized_weights(*quantized, kind, consumer);
   const auto weights = make_compressed_weights(palettized);
   if (!weights) return false;
   const view consumer_output = make_tensor_view(consumer.context, consumer.output());
   return are_disjoint(consumer_output, {palettized.indices, palettized.table}) &&
          run_consumer(kind, consumer, *weights);
-}
-
-// Executes the consumer of weights that have scales and zero points, without decompressing all weights first. `kind`
-// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported.
-bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
-  const dequantizer quantized = read_dequantizer(decompression);
-  const view& out = quantized.out;
-  // Matrix products have their buffers in `out`, so `out` needs memory although it doesn't receive all weights.
-  if (!out.data || element_count(out) == 0 || !is_packed(out)) return false;
-  const view consumer_output = make_tensor_view(consumer.context, consumer.output());
-  if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
-    return false;
-  const size_t block_size = quantized.block_shape[0];          // 0 if a single block covers all rows
-  // With a single block, dequantization can begin at any row.
-  const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
-  const compressed_weights weights = {
-      .decompressed = out,
-      .rows_per_block = has_several_blocks ? block_size : 1,
-      .decompress = [&](size_t rows, std::span<const row_destination> destinations) {
-        return dequantize_rows(quantized, rows, destinations);
-      },
-      // Matrix products can read 8-bit weights directly.
-      .byte_dequantizer = is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr};
-  return run_consumer(kind, consumer, weights);
 }
 
 }  // namespace
@@ -493,8 +541,9 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   if (kind == weight_consumer::none) return 0;
   if (!can_elide_result(call.context, weights, call.op, fused_operation_count)) return 0;
 
-  const bool has_run = is_depalettizing_kernel(call.op.kernel_id) ? run_with_palettized_weights(call, kind, consumer)
-                                                                  : run_with_quantized_weights(call, kind, consumer);
+  const bool has_run = is_depalettizing_kernel(call.op.kernel_id)
+                           ? run_with_palettized_weights(call, kind, consumer)
+                           : run_with_quantized_weights(read_dequantizer(call), kind, consumer);
   return has_run ? fused_operation_count : 0;
 }
 

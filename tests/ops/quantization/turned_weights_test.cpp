@@ -42,6 +42,7 @@ TEST(TurnedWeights, GiveTheSameResults) {
     std::string weights;
   } cases[] = {
       {129, "dequantize(input: int4" + make_constant({129, n}, 16, -8) + ", " + column_scales + ")"},
+      {136, "dequantize(input: int4" + make_constant({136, n}, 16, -8) + ", " + column_scales + ")"},
       {128, "dequantize(input: int8" + make_constant({128, n}, 256, -128) + ", " + column_scales + ")"},
       {129, "dequantize(input: uint8" + make_constant({129, n}, 256) + ", zero_point: uint8" + make_constant({n}, 256) +
                 ", " + column_scales + ")"},
@@ -59,6 +60,7 @@ TEST(TurnedWeights, GiveTheSameResults) {
       {128, make_palettized(128, "2", 4, 2, n)},
       {128, make_palettized(128, "3", 8, 1, 1)},
       {129, make_palettized(129, "4", 16, 1, 1)},
+      {136, make_palettized(136, "4", 16, 1, 1)},
       {129, make_palettized(129, "6", 64, 3, 1)},
       {129, make_palettized(129, "8", 256, 1, 1)},
   };
