@@ -877,6 +877,10 @@ bool check_float_activation(const VELTActivation& activation) {
   return false;
 }
 
+size_t max_quantized_layer_rows() {
+  return select_kernels_for_cpu(fully_connected_table).max_quantized_layer_rows;
+}
+
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
                     const view& y, const VELTActivation& activation, size_t threads) {
   layer_args layer = make_layer_args(x, quantized_weights, bias, y, activation);
@@ -888,7 +892,8 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
     const bool has_kernel = select_kernels_for_cpu(fully_connected_table).dequantizing_nibble_dot_products;
     if (!has_kernel || layer.input_count % 8 != 0) return -1;
   }
-  const bool has_supported_input = layer.x.is_float() && layer.input_rows == 1 && layer.can_buffer_inputs();
+  const bool has_supported_input =
+      layer.x.is_float() && layer.input_rows <= max_quantized_layer_rows() && layer.can_buffer_inputs();
   if (!has_supported_input || !can_multiply_codes(scales, layer.neurons, layer.input_count)) return -1;
   return compute_layer(layer, y.data_type, threads);
 }

@@ -34,7 +34,10 @@ namespace velt {
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0, bool uniform_sum_order = false);
 
-// Computes a fully connected layer for a single row of floating-point inputs, with int8 or uint8 weights that are
+// Returns the maximum number of input rows for the following function.
+size_t max_quantized_layer_rows();
+
+// Computes a fully connected layer for a few rows of floating-point inputs, with int8 or uint8 weights that are
 // dequantized in registers. The weights of a neuron must be contiguous. All neurons have the same order of additions.
 // If `scales.code_values` isn't null, the weights are packed 4-bit codes, and the stride between neurons is in bytes.
 // Returns the same values as the function above. Also returns -1, without writing y, if the scales aren't supported,

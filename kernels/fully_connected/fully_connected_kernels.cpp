@@ -50,15 +50,19 @@ template <class T> struct neuron_streams {
 
 // A register has the partial sums of one row of input, or those of two rows with AVX-512. Each of the four neurons can
 // have up to `max_row_registers` registers for its partial sums, since inputs and weights need registers, too.
+//
+// With more than `max_quantized_layer_rows` rows, dequantizing the weights to a buffer is faster than in registers.
 #ifdef __AVX512F__
 using row_lanes = lane_pair;
 constexpr size_t max_row_registers = 4;
+constexpr size_t max_quantized_layer_rows = 4;
 lane_pair broadcast_to_rows(lanes weights) { return _mm512_broadcast_f32x8(weights.v); }
 lanes extract_row(const lane_pair& x, size_t r) { return r == 0 ? x.lower() : x.upper(); }
 lane_pair load_rows(const float* const* x, size_t k) { return {lanes::load(x[0] + k), lanes::load(x[1] + k)}; }
 #else
 using row_lanes = lanes;
 constexpr size_t max_row_registers = 3;
+constexpr size_t max_quantized_layer_rows = 2;
 lanes broadcast_to_rows(lanes weights) { return weights; }
 lanes extract_row(const lanes& x, size_t) { return x; }
 lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k); }
@@ -310,14 +314,14 @@ template <class T> struct quantized_neuron_streams {
   }
 };
 
-// Computes the dot products of quantized weights and a single row of floating-point inputs. Dequantizes the weights in
+// Computes the dot products of quantized weights and a few rows of floating-point inputs. Dequantizes the weights in
 // registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
 // block is a whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so
 // there are no leading products.
 //
-// Each iteration of the outer loop computes one neuron of each stream. Element i of `partial_sums` and `dequantizers`
-// belongs to stream i and, if registers have room for two neurons, also to stream i + 4.
-template <class T, bool has_zero, bool is_half>
+// Each iteration of the outer loop computes one neuron of each stream. Elements `partial_sums[row][i]` and
+// `dequantizers[i]` belong to stream i and, if registers have room for two neurons, also to stream i + 4.
+template <class T, bool has_zero, bool is_half, size_t row_count>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
   quantized_neuron_streams<T> streams(args, layer_scales);
@@ -328,44 +332,53 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     return {scales, zero_points, rounding_factor(layer_scales.type)};      // rounds weights to the type of the scales
   };
   const size_t leading_input_count = args.input_count % 8;
-  const auto* const x = static_cast<const float*>(args.x);
+  const float* x[row_count];
+  for (size_t row = 0; row < row_count; ++row)
+    x[row] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(row) * args.x_stride;
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
   size_t scale_block = 0;                            // in each stream, counted from its first neuron
   for (size_t n = 0; n < streams.length; ++n) {
-    row_lanes partial_sums[4];
-    auto& [a, b, c, d] = partial_sums;
-    a = b = c = d = row_lanes(0.0f);
+    row_lanes partial_sums[row_count][4];
+    for (auto& row_sums : partial_sums) std::fill_n(row_sums, 4, row_lanes(0.0f));
     size_t k = 0;
     while (k < args.input_count) {
       const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block),
                                           make_dequantizer(2, scale_block), make_dequantizer(3, scale_block)};
-      const auto multiply = [&](size_t i, size_t offset) {
-        return dequantizers[i](reader.load(streams.weights + i, offset)) *
-               broadcast_to_rows(lanes::load(x + offset));
+      // Adds the products of eight inputs, after `select_products` has changed them.
+      const auto add_products = [&](auto select_products) {
+        row_lanes inputs[row_count];
+        for (size_t row = 0; row < row_count; ++row) inputs[row] = broadcast_to_rows(lanes::load(x[row] + k));
+        for (size_t i = 0; i < 4; ++i) {
+          const row_lanes weights = dequantizers[i](reader.load(streams.weights + i, k));
+          for (size_t row = 0; row < row_count; ++row)
+            partial_sums[row][i] = partial_sums[row][i] + select_products(weights * inputs[row]);
+        }
       };
       const size_t block_end = k + layer_scales.block_length;
       // The first input_count % 8 products are added one by one to the first partial sum.
-      for (; k < leading_input_count; ++k)
-        for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
-      for (; k < block_end; k += 8) {
-        a = a + multiply(0, k);
-        b = b + multiply(1, k);
-        c = c + multiply(2, k);
-        d = d + multiply(3, k);
-      }
+      for (; k < leading_input_count; ++k) add_products([=](row_lanes products) { return products & first_lane_mask; });
+      for (; k < block_end; k += 8) add_products([](row_lanes products) { return products; });
       ++scale_block;
     }
-    float sums[8];
-    reduce_partial_sums(partial_sums).store(sums);
-    for (size_t i = 0; i < streams.count; ++i) {
-      streams.outputs[i][n] = sums[i];
-      streams.weights[i] += args.w_stride;
+    for (size_t row = 0; row < row_count; ++row) {
+      float sums[8];
+      reduce_partial_sums(partial_sums[row]).store(sums);
+      for (size_t i = 0; i < streams.count; ++i) streams.outputs[i][row * args.out_stride + n] = sums[i];
     }
+    for (size_t i = 0; i < streams.count; ++i) streams.weights[i] += args.w_stride;
   }
+}
+
+// Calls the function above with the number of input rows, which is at most `row_count`, as a template argument.
+template <class T, bool has_zero, bool is_half, size_t row_count = max_quantized_layer_rows>
+void multiply_input_rows(const unpacked_layer& args, const weight_scales& scales) {
+  if constexpr (row_count > 1)
+    if (args.input_rows < row_count) return multiply_input_rows<T, has_zero, is_half, row_count - 1>(args, scales);
+  multiply_quantized_weights<T, has_zero, is_half, row_count>(args, scales);
 }
 template <class T> void dequantizing_dot_products(const unpacked_layer& args, const weight_scales& scales) {
   dispatch_weight_kind(
-      scales, [&]<bool has_zero, bool is_half>() { multiply_quantized_weights<T, has_zero, is_half>(args, scales); });
+      scales, [&]<bool has_zero, bool is_half>() { multiply_input_rows<T, has_zero, is_half>(args, scales); });
 }
 
 // A register of an int8 layer. It has inputs or weights, which are converted to int16, or int32 sums. The functions
@@ -779,6 +792,7 @@ constinit const fully_connected_kernels fully_connected_table = {
 #else
     .dequantizing_nibble_dot_products = nullptr,
 #endif
+    .max_quantized_layer_rows = max_quantized_layer_rows,
     .max_dot_product_rows = max_row_registers * rows_per_register,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,
     .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,

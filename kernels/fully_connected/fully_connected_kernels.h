@@ -66,11 +66,13 @@ struct fully_connected_element_kernels {
 
 struct fully_connected_kernels {
   fully_connected_element_kernels for_type[gemm_type_count];
-  // Compute the dot products of quantized weights and a single row of input.
+  // Compute the dot products of quantized weights and up to `max_quantized_layer_rows` rows of input.
   void (*dequantizing_int8_dot_products)(const unpacked_layer&, const weight_scales&);
   void (*dequantizing_uint8_dot_products)(const unpacked_layer&, const weight_scales&);
   // For packed 4-bit codes. `w_stride` is in bytes. Null without AVX-512.
   void (*dequantizing_nibble_dot_products)(const unpacked_layer&, const weight_scales&);
+  // With more rows, dequantizing the weights to a buffer is faster.
+  size_t max_quantized_layer_rows;
   // Maximum number of rows of input for `compute_dot_products`. There is no limit for int8 weights.
   size_t max_dot_product_rows;
   // Up to this number of rows of input, int8 dot products are faster than the general matrix product.

@@ -4,6 +4,7 @@
 // caches. Sums are added in the same order as without fusion, so results are bit-identical.
 #include "foundation/call_memory.h"
 #include "foundation/config.h"
+#include "foundation/kernel_builds.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -171,9 +172,8 @@ struct fused_matvec {
 
   // Quantized weights are only supported for multiples of this number of columns, and not at all if it is 0.
   size_t quantized_column_multiple() const {
-    const bool has_single_row = layer.x.size[1] == 1;
-    if (!has_single_row) return 0;
-    // Without a uniform order, the last columns % 4 sums have an order that quantized weights don't support.
+    if (layer.x.size[1] > max_quantized_layer_rows()) return 0;
+    // Without a uniform order, some of the last columns % 4 sums have an order that quantized weights don't support.
     return layer.has_uniform_sum_order ? 1 : 4;
   }
   int multiply_quantized(range columns, const quantized_rows& weights) const {
@@ -477,9 +477,10 @@ bool run_with_quantized_weights(const dequantizer& quantized, weight_consumer ki
   // With a single block, dequantization can begin at any row.
   const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
   const bool has_nibbles = element_bits(quantized.codes.data_type) == 4;
-  // Matrix products can read these weights directly.
+  // Matrix products can read weights of 8 bits directly and, with AVX-512, those of 4 bits.
   const bool is_readable_by_products =
-      is_8_bit_integer(quantized.codes.data_type) || (has_nibbles && !quantized.adds_zero_point);
+      is_8_bit_integer(quantized.codes.data_type) ||
+      (has_nibbles && !quantized.adds_zero_point && get_instruction_set() == instruction_set::avx512);
   const nibble_values code_values = has_nibbles ? make_nibble_values(quantized) : nibble_values{};
   const compressed_weights weights = {
       .decompressed = out,

@@ -65,7 +65,8 @@ TEST(TurnedWeights, GiveTheSameResults) {
       {129, make_palettized(129, "8", 256, 1, 1)},
   };
   for (const auto& [inner, weights] : cases)
-    for (const auto& [rows, type] : {std::pair("1", "fp32"), {"1", "fp16"}, {"3", "fp32"}, {"?", "fp32"}}) {
+    for (const auto& [rows, type] :
+         {std::pair("1", "fp32"), {"1", "fp16"}, {"2", "fp16"}, {"3", "fp32"}, {"?", "fp32"}}) {
       const auto write_model = [&](const char* results) {
         const std::string sizes = "[" + std::string(rows) + ", " + std::to_string(inner) + "]";
         std::string text = "function main(x: fp32" + sizes + ") opset tza18 {\n r: TYPE" + sizes +
