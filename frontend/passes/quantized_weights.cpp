@@ -213,12 +213,12 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
   return lookups;
 }
 
-// Returns the matrix products with few rows in nested blocks, such as the loop of a text generator, that should
-// decompress the weights themselves. `decompression` is the operation that does this so far. Decompression takes about
-// as long as reading decompressed weights from memory. It would be slower if the decompressed weights stayed in the
-// caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale (see
+// Returns the matrix products with few rows that should decompress the weights themselves. They can be in nested blocks,
+// such as the loop of a text generator. `decompression` is the operation that does this so far. Decompression takes
+// about as long as reading decompressed weights from memory. It would be slower if the decompressed weights stayed in
+// the caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale (see
 // `has_long_blocks`).
-std::vector<Operation*> find_matvecs_in_nested_blocks(const Operation& decompression) {
+std::vector<Operation*> find_matvecs(const Operation& decompression) {
   const Subgraph& block = *decompression.owner;
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
@@ -227,8 +227,7 @@ std::vector<Operation*> find_matvecs_in_nested_blocks(const Operation& decompres
   std::vector<Operation*> matvecs;
   for (Operation* reader : block.find_users_and_producers(&weights)) {
     const auto* matvec = dynamic_cast<const op::matvec*>(reader);
-    const bool is_in_nested_block = reader->owner != &block;
-    if (!matvec || !is_in_nested_block || matvec->input("matrix") != &weights) continue;
+    if (!matvec || matvec->input("matrix") != &weights) continue;
     // Each result is a sum of K products. If `transpose` is set, the weights are [K, N], and a sum reads a column of
     // them, unless they can be transposed. Otherwise, they are [N, K], and a sum reads a row.
     const bool reads_columns = matvec->transpose && !can_be_transposed;
@@ -264,7 +263,7 @@ void decompress_per_reader(const Program& program) {
   for_each_program_operation(program, [&](Operation& op) {
     if (!can_decompress_by_tiles(op)) return;
     std::vector<Operation*> readers = find_row_lookups(*op.owner, *op.output("output"));
-    std::ranges::copy(find_matvecs_in_nested_blocks(op), std::back_inserter(readers));
+    std::ranges::copy(find_matvecs(op), std::back_inserter(readers));
     decompressions.push_back({&op, std::move(readers)});
   });
   for (const auto& [decompression, readers] : decompressions) {
