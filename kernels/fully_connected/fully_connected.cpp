@@ -888,10 +888,8 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   const bool has_8_bit_weights =
       quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
   if (!has_8_bit_weights || !layer.is_row_major()) return -1;
-  if (scales.code_values) {
-    const bool has_kernel = select_kernels_for_cpu(fully_connected_table).dequantizing_nibble_dot_products;
-    if (!has_kernel || layer.input_count % 8 != 0) return -1;
-  }
+  const bool splits_bytes = scales.code_values && layer.input_count % 8 != 0;
+  if (splits_bytes) return -1;
   const bool has_supported_input =
       layer.x.is_float() && layer.input_rows <= max_quantized_layer_rows() && layer.can_buffer_inputs();
   if (!has_supported_input || !can_multiply_codes(scales, layer.neurons, layer.input_count)) return -1;

@@ -267,19 +267,21 @@ template <class T> struct quantized_weight_reader {
 #endif
   }
 };
-#ifdef __AVX512F__
 template <> struct quantized_weight_reader<code_pair> {
   code_value_table values;
   explicit quantized_weight_reader(const weight_scales& scales) : values(scales.code_values) {}
   row_lanes load(const code_pair* const* codes, size_t k) const {
+#ifdef __AVX512F__
     constexpr __mmask16 upper_lanes = 0xff00;
     const __m512i first_neuron = _mm512_set1_epi32(load_eight_codes(codes[0] + k / 2));
     const __m512i both_neurons =
         _mm512_mask_set1_epi32(first_neuron, upper_lanes, load_eight_codes(codes[4] + k / 2));
     return values.look_up(both_neurons, _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0));
+#else
+    return values.look_up_eight(codes[0] + k / 2);
+#endif
   }
 };
-#endif
 
 // Loads the scale or the zero point of the neurons whose weights `quantized_weight_reader` returns, and repeats it for
 // all weights of its neuron.
@@ -787,11 +789,7 @@ constinit const fully_connected_kernels fully_connected_table = {
     .for_type = {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, int8_kernels, int16_kernels},
     .dequantizing_int8_dot_products = dequantizing_dot_products<int8_t>,
     .dequantizing_uint8_dot_products = dequantizing_dot_products<uint8_t>,
-#ifdef __AVX512F__
     .dequantizing_nibble_dot_products = dequantizing_dot_products<code_pair>,
-#else
-    .dequantizing_nibble_dot_products = nullptr,
-#endif
     .max_quantized_layer_rows = max_quantized_layer_rows,
     .max_dot_product_rows = max_row_registers * rows_per_register,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,

@@ -69,7 +69,7 @@ struct fully_connected_kernels {
   // Compute the dot products of quantized weights and up to `max_quantized_layer_rows` rows of input.
   void (*dequantizing_int8_dot_products)(const unpacked_layer&, const weight_scales&);
   void (*dequantizing_uint8_dot_products)(const unpacked_layer&, const weight_scales&);
-  // For packed 4-bit codes. `w_stride` is in bytes. Null without AVX-512.
+  // For packed 4-bit codes. `w_stride` is in bytes.
   void (*dequantizing_nibble_dot_products)(const unpacked_layer&, const weight_scales&);
   // With more rows, dequantizing the weights to a buffer is faster.
   size_t max_quantized_layer_rows;

@@ -37,7 +37,6 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
   auto multiply_rows = kernels.multiply_int8;
   if (scales.code_values) multiply_rows = kernels.multiply_nibbles;
   else if (weights.data_type == VELTDataTypeUInt8) multiply_rows = kernels.multiply_uint8;
-  if (!multiply_rows) return -1;
   const size_t rows = weights.size[0], columns = weights.size[1];
   // The vectors as matrices with a single column, whose column stride isn't used. y is always contiguous.
   constexpr ptrdiff_t no_column_stride = 0;

@@ -28,7 +28,7 @@ struct dequantizing_gemv_args {
 struct dequantizing_gemv_kernels {
   void (*multiply_int8)(const dequantizing_gemv_args&, const weight_scales&);
   void (*multiply_uint8)(const dequantizing_gemv_args&, const weight_scales&);
-  // For packed 4-bit codes. `row_stride` is in bytes. Null without AVX-512.
+  // For packed 4-bit codes. `row_stride` is in bytes.
   void (*multiply_nibbles)(const dequantizing_gemv_args&, const weight_scales&);
 };
 VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);

@@ -14,6 +14,15 @@ using four_row_vector = twice<lanes>;                // a vector with four eleme
 struct column_halves {
   four_row_vector first_halves, last_halves;
 };
+
+#ifndef __AVX512F__
+// Returns the first four weights of each row, and the last four.
+column_halves split_rows(lanes row_0, lanes row_1, lanes row_2, lanes row_3) {
+  const four_row_vector rows_0_1(row_0, row_1), rows_2_3(row_2, row_3);
+  return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
+}
+#endif
+
 // Loads the unscaled values of eight quantized weights of each of four rows. Returns the first four values of each row,
 // and the last four.
 template <class T> struct quantized_weight_reader {
@@ -28,18 +37,17 @@ template <class T> struct quantized_weight_reader {
             codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0xdd)))};
 #else
     const auto load_eight_weights = [](const T* weights) { return integers_as_floats<T>::load(weights); };
-    const four_row_vector rows_0_1(load_eight_weights(row_0), load_eight_weights(row_1)),
-        rows_2_3(load_eight_weights(row_2), load_eight_weights(row_3));
-    return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
+    return split_rows(load_eight_weights(row_0), load_eight_weights(row_1), load_eight_weights(row_2),
+                      load_eight_weights(row_3));
 #endif
   }
 };
-#ifdef __AVX512F__
 template <> struct quantized_weight_reader<code_pair> {
   code_value_table values;
   explicit quantized_weight_reader(const weight_scales& scales) : values(scales.code_values) {}
   column_halves load(const code_pair* row_0, const code_pair* row_1, const code_pair* row_2,
                      const code_pair* row_3) const {
+#ifdef __AVX512F__
     // Each lane of a quarter gets all eight codes of a row.
     __m512i rows = _mm512_set1_epi32(load_eight_codes(row_0));
     rows = _mm512_mask_set1_epi32(rows, 0x00f0, load_eight_codes(row_1));
@@ -47,9 +55,12 @@ template <> struct quantized_weight_reader<code_pair> {
     rows = _mm512_mask_set1_epi32(rows, 0xf000, load_eight_codes(row_3));
     return {values.look_up(rows, _mm512_set4_epi32(12, 8, 4, 0)),
             values.look_up(rows, _mm512_set4_epi32(28, 24, 20, 16))};
+#else
+    return split_rows(values.look_up_eight(row_0), values.look_up_eight(row_1), values.look_up_eight(row_2),
+                      values.look_up_eight(row_3));
+#endif
   }
 };
-#endif
 
 // Loads the scales or zero points of four rows in a scale block, and repeats each of them four times. The rows are
 // first_stream, first_stream + 4, first_stream + 2 and first_stream + 6 of the eight rows that are read at a time.
@@ -163,11 +174,6 @@ template <class T> void multiply_quantized_type(const dequantizing_gemv_args& ar
 extern constexpr dequantizing_gemv_kernels dequantizing_gemv_table{
     .multiply_int8 = multiply_quantized_type<int8_t>,
     .multiply_uint8 = multiply_quantized_type<uint8_t>,
-#ifdef __AVX512F__
-    .multiply_nibbles = multiply_quantized_type<code_pair>
-#else
-    .multiply_nibbles = nullptr
-#endif
-};
+    .multiply_nibbles = multiply_quantized_type<code_pair>};
 
 }  // namespace velt::VELT_ISA

@@ -45,11 +45,13 @@ template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
 template <class T> lane_pair codes_to_floats(__m128i codes) {
   return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(codes) : _mm512_cvtepu8_epi32(codes));
 }
+#endif
 
 // Two packed 4-bit codes. The first one has the lower bits.
 enum class code_pair : uint8_t {};
 
-// The values of the 16 possible 4-bit codes, in a register.
+// The values of the 16 possible 4-bit codes.
+#ifdef __AVX512F__
 class code_value_table {
  public:
   explicit code_value_table(const float* values) : values_(_mm512_loadu_ps(values)) {}
@@ -67,6 +69,28 @@ inline int32_t load_eight_codes(const code_pair* codes) {
   std::memcpy(&packed_codes, codes, sizeof packed_codes);
   return packed_codes;
 }
+#else
+class code_value_table {
+ public:
+  explicit code_value_table(const float* values) {
+    for (size_t pair = 0; pair < 256; ++pair) {
+      pairs_[pair][0] = values[pair % 16];
+      pairs_[pair][1] = values[pair / 16];
+    }
+  }
+  // Returns the values of eight codes. Looks up two codes at a time, which takes fewer instructions than unpacking them.
+  lanes look_up_eight(const code_pair* codes) const {
+    const auto look_up_four = [&](const code_pair* two_pairs) {
+      const auto* const first = reinterpret_cast<const __m64*>(pairs_[static_cast<size_t>(two_pairs[0])]);
+      const auto* const second = reinterpret_cast<const __m64*>(pairs_[static_cast<size_t>(two_pairs[1])]);
+      return _mm_castps_si128(_mm_loadh_pi(_mm_loadl_pi(_mm_setzero_ps(), first), second));
+    };
+    return from_bits({look_up_four(codes), look_up_four(codes + 2)});
+  }
+
+ private:
+  alignas(64) float pairs_[256][2];                  // for each possible pair of codes
+};
 #endif
 
 constexpr float rounding_factor(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }

@@ -4,7 +4,6 @@
 // caches. Sums are added in the same order as without fusion, so results are bit-identical.
 #include "foundation/call_memory.h"
 #include "foundation/config.h"
-#include "foundation/kernel_builds.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -477,10 +476,9 @@ bool run_with_quantized_weights(const dequantizer& quantized, weight_consumer ki
   // With a single block, dequantization can begin at any row.
   const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
   const bool has_nibbles = element_bits(quantized.codes.data_type) == 4;
-  // Matrix products can read weights of 8 bits directly and, with AVX-512, those of 4 bits.
+  // Matrix products can read these weights directly.
   const bool is_readable_by_products =
-      is_8_bit_integer(quantized.codes.data_type) ||
-      (has_nibbles && !quantized.adds_zero_point && get_instruction_set() == instruction_set::avx512);
+      is_8_bit_integer(quantized.codes.data_type) || (has_nibbles && !quantized.adds_zero_point);
   const nibble_values code_values = has_nibbles ? make_nibble_values(quantized) : nibble_values{};
   const compressed_weights weights = {
       .decompressed = out,
