@@ -492,12 +492,14 @@ bool run_with_quantized_weights(const dequantizer& quantized, weight_consumer ki
 }
 
 // Weights with a single palette of 16 floats are 4-bit codes with a lookup table, which products can read directly.
-// Returns nullopt for other weights.
+// Returns nullopt for other weights, and for those that `depalettize` would reject.
 std::optional<dequantizer> view_as_quantized(const palettized_weights& weights) {
   const auto& [out, indices, table] = weights;
-  const bool has_single_palette = element_count(table) == 16 && element_bits(indices.data_type) == 4;
-  if (!has_single_palette || !is_floating(table.data_type) || !is_packed(table)) return {};
-  if (!indices.data || !table.data || !have_same_sizes(indices, out)) return {};
+  if (element_bits(indices.data_type) != 4 || !have_same_sizes(indices, out) || table.rank != out.rank + 2) return {};
+  const size_t entry_count = table.size[out.rank];
+  const bool has_single_palette = entry_count == 16 && element_count(table) == entry_count;
+  if (!has_single_palette || !is_floating(table.data_type) || table.data_type != out.data_type) return {};
+  if (!indices.data || !table.data || !is_packed(table)) return {};
   dequantizer quantized = {.out = out, .codes = indices, .scale = unit_scale, .zero_point = {}, .table = table};
   quantized.codes.data_type = VELTDataTypeUInt4;
   return quantized;
