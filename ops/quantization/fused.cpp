@@ -239,6 +239,13 @@ size_t choose_chunk_columns(const compressed_weights& compressed, size_t thread_
   return std::max(columns / multiple, size_t{1}) * multiple;
 }
 
+// Whether `compute_columns_in_chunks` would reject the weights because they fit into one chunk. Checking this first
+// saves half of the time of small products. Chunks can have as few as half of `min_chunk_bytes`, because their columns
+// are rounded down.
+bool fit_into_one_chunk(const view& weights) {
+  return element_count(weights) * element_bytes(weights.data_type) < min_chunk_bytes / 2;
+}
+
 // Computes some columns of a matrix product. First tries to multiply quantized weights without decompressing them. If
 // this isn't possible, and for the remaining columns, decompresses the weights to `buffer`.
 template <class Product>
@@ -540,6 +547,8 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   const OpCall consumer = {.context = call.context, .op = next_operations[0], .scratch = call.scratch};
   const weight_consumer kind = find_weight_consumer(consumer, weights);
   if (kind == weight_consumer::none) return 0;
+  const bool is_product = kind != weight_consumer::gather;
+  if (is_product && fit_into_one_chunk(make_tensor_view(call.context, weights))) return 0;
   if (!can_elide_result(call.context, weights, call.op, fused_operation_count)) return 0;
 
   const bool has_run = is_depalettizing_kernel(call.op.kernel_id)
