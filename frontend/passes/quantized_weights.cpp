@@ -213,11 +213,13 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
   return lookups;
 }
 
-// Returns the matrix products with few rows that should decompress the weights themselves. They can be in nested blocks,
-// such as the loop of a text generator. `decompression` is the operation that does this so far. Decompression takes
-// about as long as reading decompressed weights from memory. It would be slower if the decompressed weights stayed in
-// the caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale (see
-// `has_long_blocks`).
+// Returns the matrix products that should decompress the weights themselves: those with few rows in nested blocks, such
+// as the loop of a text generator, and those with a single row in the block of `decompression`, the operation that
+// decompresses the weights so far. Several rows take longer than reading decompressed weights, at least without AVX-512.
+//
+// For a single row, decompression takes about as long as reading decompressed weights from memory. It would be slower
+// if the decompressed weights stayed in the caches, if the product read the weights by columns, or if only a few
+// adjacent elements shared a scale (see `has_long_blocks`).
 std::vector<Operation*> find_matvecs(const Operation& decompression) {
   const Subgraph& block = *decompression.owner;
   const Tensor& weights = *decompression.output("output");
@@ -228,6 +230,10 @@ std::vector<Operation*> find_matvecs(const Operation& decompression) {
   for (Operation* reader : block.find_users_and_producers(&weights)) {
     const auto* matvec = dynamic_cast<const op::matvec*>(reader);
     if (!matvec || matvec->input("matrix") != &weights) continue;
+    const Tensor& result = *reader->output("output");
+    const bool has_single_row = result.num_elements() == result.shape.back();
+    const bool is_in_nested_block = reader->owner != &block;
+    if (!has_single_row && !is_in_nested_block) continue;
     // Each result is a sum of K products. If `transpose` is set, the weights are [K, N], and a sum reads a column of
     // them, unless they can be transposed. Otherwise, they are [N, K], and a sum reads a row.
     const bool reads_columns = matvec->transpose && !can_be_transposed;
