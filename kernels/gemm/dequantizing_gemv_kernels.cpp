@@ -76,7 +76,7 @@ four_row_vector load_quantization_params(const float* const (&stream_params)[8],
 // The rows of the matrix are read as eight streams: eight rows at a time, one from each eighth of the matrix. Memory is
 // then read in long contiguous runs.
 template <class T> struct row_streams {
-  static constexpr size_t weights_per_element = std::is_enum_v<T> ? 2 : 1;     // a `code_pair` has two
+  static constexpr size_t weights_per_element = std::is_same_v<T, code_pair> ? 2 : 1;
   const T* weights[8];                               // the current row of each stream
   const float *scales[8], *zero_points[8];           // of the first row
 
