@@ -110,7 +110,7 @@ template <class T> void construct_and_run(const convolution& conv) { T(conv).run
 
 // Algorithms that a member of `convolution` requests, such as `uses_winograd`, and `bias_only` for layers without
 // weights.
-extern const convolution_algorithm bias_only, without_padding, sparse, winograd, small_kernels_in_place, small_kernels;
+extern const convolution_algorithm bias_only, without_padding, sparse, winograd, small_kernels;
 extern const convolution_algorithm many_outputs;         // has output channels in the SIMD lanes
 extern const convolution_algorithm few_outputs_fused, few_outputs;  // have output positions in the SIMD lanes
 extern const convolution_algorithm interleaved;          // has groups in the SIMD lanes

@@ -225,9 +225,9 @@ void transpose_single_column(convolution& conv) {
 // If several algorithms without `estimate_time` support a layer, `convolve` chooses the first of them. bias_only has to
 // be the first one, since most others need at least one weight for each result.
 constexpr const convolution_algorithm* all_algorithms[] = {
-    &bias_only, &without_padding, &sparse, &winograd, &small_kernels_in_place, &small_kernels, &many_outputs,
-    &few_outputs_fused, &few_outputs, &pointwise, &depthwise, &interleaved, &single_windows,
-    &upsampling, &large_input_dilation, &few_elements, &separate_phases, &phases_as_channels};
+    &bias_only, &without_padding, &sparse, &winograd, &small_kernels, &many_outputs, &few_outputs_fused, &few_outputs,
+    &pointwise, &depthwise, &interleaved, &single_windows, &upsampling, &large_input_dilation, &few_elements,
+    &separate_phases, &phases_as_channels};
 
 }  // namespace
 

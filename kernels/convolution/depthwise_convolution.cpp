@@ -8,7 +8,6 @@
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/rows.h"
-#include "kernels/convolution/small_kernel.h"
 #include "kernels/convolution/term_kernels.h"
 #include "platform/parallel.h"
 
@@ -52,6 +51,12 @@ int64_t vector_access_length(const window_axis& axis) {
   constexpr int64_t vector_length = 8;
   const int64_t last_window_begin = (axis.out_size + vector_length - 1) * axis.step - axis.padding_before;
   return last_window_begin + window_span(axis) + vector_length - axis.window_size;
+}
+
+// Applies an activation to sums that had the order of small kernels. Unlike in other layers, ReLU keeps results of -0.
+void apply_small_kernel_activation(const VELTActivation& activation, float* sums, size_t n) {
+  if (activation.function != VELTActivationFunctionReLU) return apply_bias_and_activation(sums, activation, n, no_bias);
+  for (size_t i = 0; i < n; ++i) sums[i] = sums[i] >= 0 ? sums[i] : 0;   // replaces NaN by 0
 }
 
 class depthwise_convolution {
@@ -200,6 +205,7 @@ class depthwise_convolution {
     if (!kernels_.has_masked_loads) std::fill_n(staged, staged_floats, 0.0f);
     const row_view input_rows = {.data = input,
                                  .row_stride = conv_.input.row_stride,
+                                 .column_stride = conv_.input.column_stride,
                                  .row_count = input_height,
                                  .row_length = static_cast<size_t>(conv_.x_axis.in_size)};
     for_each_channel_copy(input_rows, conv_.input, chunk.channel_count, [&](size_t channel, const row_view& rows) {
@@ -213,6 +219,7 @@ class depthwise_convolution {
     convolve_dilated(chunk, y_axis, in, results);
     const row_view output = {.data = first_result_ptr(chunk),
                              .row_stride = conv_.output.row_stride,
+                             .column_stride = conv_.output.column_stride,
                              .row_count = chunk.height(),
                              .row_length = width};
     for_each_channel_copy(output, conv_.output, chunk.channel_count, [&](size_t channel, const row_view& rows) {
@@ -258,11 +265,9 @@ class depthwise_convolution {
   void convolve_undilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
                           const channel_rows& out) const {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
-    const bool has_small_kernel_order = conv_.has_small_kernel_order;
-    // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
-    const int64_t kernel_size = (conv_.x_axis.window_size - 3) / 2;
-    const auto convolve_kernel = has_small_kernel_order ? kernels_.convolve_small[kernel_size]
-                                                        : kernels_.convolve[kernel_size][conv_.x_axis.step - 1];
+    const int64_t size_index = (conv_.x_axis.window_size - 3) / 2, step_index = conv_.x_axis.step - 1;
+    const auto convolve_kernel = conv_.has_small_kernel_order ? kernels_.convolve_small[size_index][step_index]
+                                                              : kernels_.convolve[size_index][step_index];
     // Kernels read `zeros` instead of input rows that are in the padding. Like a copied input row, it begins with
     // left_padding_ floats for the padding at the left.
     convolve_kernel({.in = in.data,
@@ -277,13 +282,13 @@ class depthwise_convolution {
                      .channel_count = chunk.channel_count,
                      .weights = weights + chunk.first_channel * conv_.tap_count(),
                      .bias = conv_.bias ? conv_.bias + chunk.first_channel : nullptr,
-                     .starts_with_bias = has_small_kernel_order || conv_.initial_sum != sum_start::zero,
+                     .starts_with_bias = conv_.has_small_kernel_order || conv_.initial_sum != sum_start::zero,
                      .is_clamped = fused_activation_.is_clamped,
                      .max_value = fused_activation_.max_value});
   }
 
   // Applies the activation to output rows. Contiguous rows and channels are activated together: in short rows, most of
-  // a block of vectors would be empty.
+  // a block of vectors would be empty. A softmax normalizes each row separately.
   void activate(size_t channel_count, size_t row_count, const channel_rows& out) const {
     size_t length = conv_.output_width();
     if (!is_softmax(conv_.activation.function)) {
@@ -309,8 +314,11 @@ class depthwise_convolution {
           : kernel_activation_of(conv_.activation);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
-             stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
+  static bool has_fp32_rows(const image_planes& planes) {
+    return planes.type == VELTDataTypeFloat32 && planes.column_stride == 1;
+  }
+  const bool stages_output_ = !has_fp32_rows(conv_.output),
+             stages_input_ = stages_output_ || !kernels_.has_masked_loads || !has_fp32_rows(conv_.input);
   size_t left_padding_ = 0;              // floats before the data of a copied input row
   // floats from one copied input row to the next
   size_t staged_row_stride_ = static_cast<size_t>(conv_.x_axis.in_size);
@@ -318,24 +326,25 @@ class depthwise_convolution {
   call_vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
 };
 
-// Whether there is a kernel for the layer: for square windows of 3, 5 or 7 rows, steps of 1 and 2, and contiguous rows.
-bool has_depthwise_kernel(const convolution& conv) {
-  const auto has_supported_window = [&](const window_axis& axis) {
-    const bool is_square = axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step;
+// Whether there is a kernel for the window: square, with 3, 5 or 7 rows, and a step of 1 or 2.
+bool has_depthwise_window(const convolution& conv) {
+  const int64_t window_size = conv.x_axis.window_size, step = conv.x_axis.step;
+  const auto is_supported = [&](const window_axis& axis) {
+    const bool is_square = axis.window_size == window_size && axis.step == step;
     // Dilated rows are split by extract_undilated_phase, and dilated columns have a window reader of their own. Both
     // only support a step of 1.
-    return is_square && (axis.dilation == 1 || axis.step == 1);
+    return is_square && (axis.dilation == 1 || step == 1);
   };
-  if (conv.input_channels != 1 || conv.x_axis.step > 2) return false;
-  if (!has_supported_window(conv.y_axis) || !has_supported_window(conv.x_axis)) return false;
-  if (conv.input.column_stride != 1 || conv.output.column_stride != 1) return false;
-  switch (conv.x_axis.window_size) {
-    case 3:
-    case 5: return true;
-    // Instruction sets without masked loads have too few registers for the sums of 7 x 7 kernels.
-    case 7: return select_kernels_for_cpu(depthwise_table).has_masked_loads;
-    default: return false;
-  }
+  if (step > 2 || !is_supported(conv.y_axis) || !is_supported(conv.x_axis)) return false;
+  if (window_size == 3 || window_size == 5) return true;
+  // Instruction sets without masked loads have too few registers for the sums of 7 x 7 kernels.
+  return window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads;
+}
+
+// Whether `depthwise` supports the layer.
+bool has_depthwise_kernel(const convolution& conv) {
+  const bool has_contiguous_rows = conv.input.column_stride == 1 && conv.output.column_stride == 1;
+  return conv.input_channels == 1 && has_contiguous_rows && has_depthwise_window(conv);
 }
 
 // Whether kernels for AVX-512 process several rows at a time. convolve_channels in depthwise_kernels.cpp has the same
@@ -395,18 +404,10 @@ constexpr convolution_algorithm depthwise = {
     .traits = supports_initial_bias | supports_transposed_weights | applies_normalization,
     .estimate_time = estimate_depthwise_time,
     .supports_shape = has_depthwise_kernel};
-// Computes most layers of small_kernels, in less than half the time.
-constexpr convolution_algorithm small_kernels_in_place = {
-    .name = "small kernels in place",
+constexpr convolution_algorithm small_kernels = {
+    .name = "small kernels",
     .compute = construct_and_run<depthwise_convolution>,
     .traits = supports_transposed_weights | applies_normalization,
-    .supports_shape = [](const convolution& conv) {
-      const window_axis &x_axis = conv.x_axis, &y_axis = conv.y_axis;
-      const bool is_undilated = x_axis.step == 1 && x_axis.dilation == 1 && y_axis.dilation == 1;
-      // 5 x 5 kernels add the products of narrow inputs in other orders.
-      const bool has_order = x_axis.window_size == 3 || x_axis.in_size > 9;
-      return conv.has_small_kernel_order && is_undilated && has_order && has_depthwise_kernel(conv) &&
-             select_kernels_for_cpu(depthwise_table).has_masked_loads;
-    }};
+    .supports_shape = [](const convolution& conv) { return conv.has_small_kernel_order && has_depthwise_window(conv); }};
 
 }  // namespace velt

@@ -1,5 +1,6 @@
 #include "kernels/convolution/depthwise_kernels.h"
 
+#include "foundation/loop_nest.h"
 #include "kernels/simd/elementwise.h"
 #include "kernels/simd/interleave.h"
 
@@ -207,12 +208,23 @@ template <int Taps> struct dilated_window_reader {
   }
 };
 
+// The order in which the products of a result are added, which determines its last bits.
+struct summation_order {
+  int columns[7];                        // the kernel columns in the order of addition
+  // false: a single sum adds one kernel row after another, each in the order `columns`.
+  // true: each kernel column has a sum of its own, from top to bottom. The results are
+  // (columns[0] + columns[1] + columns[2]) + (columns[3] + columns[4]).
+  bool sums_columns = false;
+  bool skips_padding_rows = false;       // omits products of kernel rows in the padding, instead of adding 0 * weight
+};
+constexpr summation_order usual_order = {.columns = {0, 1, 2, 3, 4, 5, 6}};
+
 // The sums of a vector of adjacent columns, for the output rows that an input row contributes to. sums[0] has the
 // newest output row, and sums[i] has the one that was started i rows earlier. For example, with a 3 x 3 kernel and a
 // step of 1, each input row is multiplied by kernel row 0 for sums[0], by kernel row 1 for sums[1], and by kernel row 2
-// for sums[2]. With `SumsColumns`, each column of the kernel has a sum of its own.
-template <int Taps, int Step, bool SumsColumns> struct active_row_sums {
-  static constexpr int row_count = (Taps + Step - 1) / Step, sums_per_row = SumsColumns ? Taps : 1;
+// for sums[2].
+template <int Taps, int Step, summation_order Order> struct active_row_sums {
+  static constexpr int row_count = (Taps + Step - 1) / Step, sums_per_row = Order.sums_columns ? Taps : 1;
   lane_vector weights[Taps * Taps], initial_sum, sums[row_count][sums_per_row];
 
   [[gnu::always_inline]] active_row_sums(const float* channel_weights, lane_vector initial_value)
@@ -231,30 +243,34 @@ template <int Taps, int Step, bool SumsColumns> struct active_row_sums {
   // row_in_step. The window of sums[i] started i * Step input rows earlier, so there it is kernel row row_in_step +
   // i * Step.
   //
-  // Each sum adds its products kernel row by kernel row, from left to right. This order determines its last bits.
   // prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
-    for (int tap_column = 0; tap_column < Taps; ++tap_column)
+    for (int i = 0; i < Taps; ++i) {
+      const int tap_column = Order.columns[i];
 #pragma GCC unroll 8
       for (int row = row_count - 1; row >= 0; --row) {
         const int tap_row = row_in_step + Step * row;
         if (tap_row >= Taps) continue;                 // the window of this output row ended before the input row
         lane_vector product = tap_inputs[tap_column] * weights[tap_row * Taps + tap_column];
         prevent_reordering(product);
-        lane_vector& row_sum = sums[row][SumsColumns ? tap_column : 0];
+        lane_vector& row_sum = sums[row][Order.sums_columns ? i : 0];
         lane_vector sum = row_sum + product;
         prevent_reordering(sum);
         row_sum = sum;
       }
+    }
   }
 
   // Returns the results of the oldest output row.
   [[gnu::always_inline]] lane_vector finished_row() const {
-    lane_vector result = sums[row_count - 1][0];
-#pragma GCC unroll 8
-    for (int i = 1; i < sums_per_row; ++i) result = result + sums[row_count - 1][i];
-    return result;
+    const auto& row_sums = sums[row_count - 1];
+    if constexpr (sums_per_row == 1) return row_sums[0];
+    else {
+      const lane_vector first_columns = row_sums[0] + row_sums[1] + row_sums[2];
+      if constexpr (sums_per_row == 3) return first_columns;
+      else return first_columns + (row_sums[3] + row_sums[4]);
+    }
   }
 
   // Removes the oldest output row, and starts a new one: the sums of each row move to the next element of `sums`.
@@ -277,10 +293,7 @@ template <int Taps, int Step, bool SumsColumns> struct active_row_sums {
 //
 // The function isn't inlined and has its own copy of `window_reader`, since the compiler would otherwise reload the
 // masks for each output row.
-//
-// With `HasSmallKernelOrder`, products are added in the order that small_kernel.h describes: 3 x 3 kernels have a sum
-// for each kernel column, and the padding above and below the input is left out.
-template <int Taps, int Step, bool HasSmallKernelOrder, class WindowReader>
+template <int Taps, int Step, summation_order Order, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
                                               WindowReader window_reader, result_writer writer) {
   const int64_t first_input = first_column * Step - args.x_axis.padding_before, in_row_stride = args.in_row_stride;
@@ -288,7 +301,7 @@ template <int Taps, int Step, bool HasSmallKernelOrder, class WindowReader>
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first_column;
   const lane_vector final_bias(args.final_bias(channel));
-  using row_sums = active_row_sums<Taps, Step, HasSmallKernelOrder && Taps == 3>;
+  using row_sums = active_row_sums<Taps, Step, Order>;
   row_sums active_rows(args.weights + channel * Taps * Taps, lane_vector(args.initial_sum(channel)));
   // Prefetches a part of the next channel into L2 for each output row, since the hardware prefetcher doesn't recognize
   // these accesses. The next channel usually starts where the current channel ends. It has about Step * Step inputs per
@@ -313,7 +326,7 @@ template <int Taps, int Step, bool HasSmallKernelOrder, class WindowReader>
       const bool is_inside_input = static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_row_count);
       lane_vector tap_inputs[Taps];
       window_reader.load_tap_inputs(is_inside_input ? input_row_data : zeros, tap_inputs);
-      if (!HasSmallKernelOrder || is_inside_input) active_rows.add_products(tap_inputs, row_in_step);
+      if (!Order.skips_padding_rows || is_inside_input) active_rows.add_products(tap_inputs, row_in_step);
       ++input_row;
       input_row_data += in_row_stride;
     }
@@ -598,57 +611,65 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
 
 #endif
 
+// Computes up to a vector of adjacent columns in all output rows of some channels, from column `first_column` on.
+template <int Taps, int Step, summation_order Order>
+void convolve_columns(const depthwise_args& args, range channels, int64_t first_column, int64_t column_count) {
+  // the bounds of the input, relative to the start of the first window
+  const int64_t input_begin = args.x_axis.padding_before - first_column * Step;
+  const int64_t input_end = input_begin + args.x_axis.in_size;
+  const result_writer writer{column_count};
+  const auto convolve_with_reader = [&](const auto& reader) {
+    for (size_t channel = channels.begin; channel < channels.end; ++channel)
+      convolve_column_vector<Taps, Step, Order>(args, channel, first_column, reader, writer);
+  };
+  // Only layers with a step of 1 can be dilated: see has_depthwise_kernel.
+  if (Step == 1 && args.x_axis.dilation > 1)
+    convolve_with_reader(dilated_window_reader<Taps>(input_begin, input_end, args.x_axis.dilation));
+  else convolve_with_reader(window_reader<Taps, Step>(input_begin, input_end));
+}
+
 // Computes rows of any length: a vector of adjacent columns at a time, from the first to the last output row.
-template <int Taps, int Step, bool HasSmallKernelOrder = false> void convolve_long_rows(const depthwise_args& args) {
+template <int Taps, int Step, summation_order Order> void convolve_long_rows(const depthwise_args& args) {
   // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
   constexpr int64_t min_results_per_reader = 4096;
   const int64_t plane_size = args.y_axis.out_size * args.x_axis.out_size;
   const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, min_results_per_reader / plane_size));
   for (size_t first_channel = 0; first_channel < args.channel_count; first_channel += channels_at_once) {
-    const size_t end_channel = std::min(args.channel_count, first_channel + channels_at_once);
-    for (int64_t first_column = 0; first_column < args.x_axis.out_size; first_column += lane_count<lane_vector>) {
-      const int64_t first_input = first_column * Step - args.x_axis.padding_before;
-      const int64_t inputs_left = args.x_axis.in_size - first_input;
-      const result_writer writer{args.x_axis.out_size - first_column};
-      const auto convolve_columns = [&](const auto& reader) {
-        for (size_t channel = first_channel; channel < end_channel; ++channel)
-          convolve_column_vector<Taps, Step, HasSmallKernelOrder>(args, channel, first_column, reader, writer);
-      };
-      // The readers get the bounds of the input, relative to the start of the first window. Only layers with a step of
-      // 1 can be dilated: see has_depthwise_kernel.
-      if (Step == 1 && args.x_axis.dilation > 1)
-        convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.x_axis.dilation));
-      else convolve_columns(window_reader<Taps, Step>(-first_input, inputs_left));
-    }
+    const range channels = {first_channel, std::min(args.channel_count, first_channel + channels_at_once)};
+    for (int64_t column = 0; column < args.x_axis.out_size; column += lane_count<lane_vector>)
+      convolve_columns<Taps, Step, Order>(args, channels, column, args.x_axis.out_size - column);
   }
 }
 
-// Small 5 x 5 kernels add the kernel columns of the first 8 results of each row in this order.
-constexpr int prefix_columns[] = {2, 0, 1, 3, 4};
+// --- Small kernels between a single input and a single output channel ------------------------------------------------
 
-// Returns the elements under the kernel columns in the order of prefix_columns.
-struct prefix_reader {
-  window_reader<5, 1> reader;
+// Their products are added in orders of their own, and the first results of each row have another order than the
+// others. The parameters are the kernel columns, in the order of addition.
+template <int... Columns>
+constexpr summation_order by_row = {.columns = {Columns...}, .skips_padding_rows = true};
+template <int... Columns>
+constexpr summation_order by_column = {.columns = {Columns...}, .sums_columns = true, .skips_padding_rows = true};
 
-  void load_tap_inputs(const float* in, lane_vector (&tap_inputs)[5]) const {
-    lane_vector inputs[5];
-    reader.load_tap_inputs(in, inputs);
-#pragma GCC unroll 8
-    for (int i = 0; i < 5; ++i) tap_inputs[i] = inputs[prefix_columns[i]];
-  }
-};
+// Computes all results in the order `Order`, and then the first `PrefixLength` results of each row again, in the order
+// `PrefixOrder`.
+template <int Taps, int Step, summation_order Order, int64_t PrefixLength, summation_order PrefixOrder>
+void convolve_small_kernel(const depthwise_args& args) {
+  convolve_long_rows<Taps, Step, Order>(args);
+  constexpr range single_channel = {0, 1};
+  convolve_columns<Taps, Step, PrefixOrder>(args, single_channel, 0, std::min(PrefixLength, args.x_axis.out_size));
+}
 
-// Computes all results in the usual order, and then the first 8 of each row again.
+// With a step of 1, the order of the first results depends on the width of the input.
 void convolve_small_5x5(const depthwise_args& args) {
-  convolve_long_rows<5, 1, true>(args);
-  float weights[25];
-  for (int i = 0; i < 25; ++i) weights[i] = args.weights[i / 5 * 5 + prefix_columns[i % 5]];
-  depthwise_args prefix_args = args;
-  prefix_args.weights = weights;
-  const int64_t padding = args.x_axis.padding_before;
-  convolve_column_vector<5, 1, true>(prefix_args, 0, 0, prefix_reader{{padding, args.x_axis.in_size + padding}},
-                                     result_writer{std::min<int64_t>(8, args.x_axis.out_size)});
+  constexpr summation_order order = by_row<0, 1, 2, 3, 4>;
+  switch (args.x_axis.in_size) {
+    case 8: return convolve_small_kernel<5, 1, order, 8, by_row<2, 0, 4, 1, 3>>(args);
+    case 9: return convolve_small_kernel<5, 1, order, 8, by_row<2, 1, 0, 3, 4>>(args);
+    default: return convolve_small_kernel<5, 1, order, 8, by_row<2, 0, 1, 3, 4>>(args);
+  }
 }
+
+// --- Choice of the kernel --------------------------------------------------------------------------------------------
 
 template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
 #ifdef __AVX512F__
@@ -658,7 +679,7 @@ template <int Taps, int Step> void convolve_channels(const depthwise_args& args)
   if (has_short_rows && are_rows_contiguous) return convolve_short_rows<Taps, Step, true>(args);
   if (has_short_rows) return convolve_short_rows<Taps, Step, false>(args);
 #endif
-  convolve_long_rows<Taps, Step>(args);
+  convolve_long_rows<Taps, Step, usual_order>(args);
 }
 
 }  // namespace
@@ -667,7 +688,10 @@ constinit const depthwise_kernels depthwise_table = {
     .convolve = {{convolve_channels<3, 1>, convolve_channels<3, 2>},
                  {convolve_channels<5, 1>, convolve_channels<5, 2>},
                  {convolve_channels<7, 1>, convolve_channels<7, 2>}},
-    .convolve_small = {convolve_long_rows<3, 1, true>, convolve_small_5x5},
+    .convolve_small = {{convolve_long_rows<3, 1, by_column<0, 1, 2>>,
+                        convolve_small_kernel<3, 2, by_column<0, 1, 2>, 8, by_column<1, 2, 0>>},
+                       {convolve_small_5x5,
+                        convolve_small_kernel<5, 2, by_column<0, 1, 4, 2, 3>, 4, by_column<2, 3, 4, 0, 1>>}},
     .has_masked_loads = has_masks};
 
 }  // namespace velt::VELT_ISA

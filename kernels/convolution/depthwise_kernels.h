@@ -31,12 +31,12 @@ struct depthwise_args {
   float bias_of(size_t channel) const { return bias ? bias[channel] : 0; }
 };
 
-// `convolve` adds the products of a result kernel row by kernel row, so that all algorithms return the same bits.
+// The functions are for 3 x 3, 5 x 5 and 7 x 7 kernels, and for steps of 1 and 2. Rows mustn't be dilated.
 struct depthwise_kernels {
-  void (*convolve[3][2])(const depthwise_args&);       // for 3 x 3, 5 x 5 and 7 x 7 kernels, and steps of 1 and 2;
-                                                       // without row dilation
-  void (*convolve_small[2])(const depthwise_args&);    // for 3 x 3 and 5 x 5 kernels, a single channel and a step of 1,
-                                                       // in the order that small_kernel.h describes
+  // Adds the products of a result kernel row by kernel row, so that all algorithms return the same bits.
+  void (*convolve[3][2])(const depthwise_args&);
+  // For layers with has_small_kernel_order, which have a single channel and no 7 x 7 kernels.
+  void (*convolve_small[2][2])(const depthwise_args&);
   bool has_masked_loads;                               // if false, the input needs zeros around its rows
 };
 

@@ -7,7 +7,6 @@
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/rows.h"
-#include "kernels/convolution/small_kernel.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "platform/parallel.h"
@@ -96,8 +95,7 @@ class few_outputs_convolution {
     const bool has_whole_panels = chunk_height_ == conv.output_height() || chunk_width_ % panel_width == 0;
     reads_input_directly_ = !fuses_epilogue_ && can_sum_input_in_place(conv) && has_whole_rows && has_whole_panels;
     // With several partial sums per result, output channels are summed one after another.
-    const bool has_partial_sums = conv.has_small_kernel_order || conv.initial_sum == sum_start::bias_by_channel;
-    if (!has_partial_sums) {
+    if (conv.initial_sum != sum_start::bias_by_channel) {
       const size_t channel_groups = ceil_div(conv.output_channels, max_channels_at_once);
       channels_at_once_ = ceil_div(conv.output_channels, channel_groups);
     }
@@ -163,7 +161,7 @@ class few_outputs_convolution {
     }
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
     fit_chunk_height(max_rows);
-    if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);  // convolve_small_kernel needs whole rows
+    narrow_chunks(max_rows);
   }
 
   // Splits output rows into `chunks_per_row` chunks, or fewer if these would have less than `min_columns` columns.
@@ -366,11 +364,8 @@ class few_outputs_convolution {
     const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
     // Kernels compute full vectors, so they access up to position_overrun floats after the last sum.
     const size_t channel_stride = round_up(sums_per_channel + position_overrun, positions_per_block);
-    // One buffer for the partial sums of a channel, or three for convolve_small_kernel.
-    const size_t partial_sum_buffers = conv_.has_small_kernel_order ? 3 : 1;
-    const auto [staged, sums, partial_sums] =
-        scratch_arrays({staged_floats() + position_overrun, channels_at_once_ * channel_stride,
-                        partial_sum_buffers * channel_stride});
+    const auto [staged, sums, partial_sums] = scratch_arrays(
+        {staged_floats() + position_overrun, channels_at_once_ * channel_stride, channel_stride});
     const float* input = staged;
     if (reads_input_directly_)
       input = static_cast<float*>(
@@ -385,25 +380,22 @@ class few_outputs_convolution {
                                       .channel_count = channel_count,
                                       .sums_per_channel = sums_per_channel,
                                       .channel_stride = channel_stride};
-      // The order of additions decides how results are summed: in the special order for small kernels, with a partial
-      // sum for each input channel, or in a single sum. The first two sum a single output channel at a time.
-      if (conv_.has_small_kernel_order) compute_small_kernel_results(channels, sums, partial_sums);
-      else if (conv_.initial_sum == sum_start::bias_by_channel) sum_per_input_channel(channels, sums, partial_sums);
+      // The order of additions decides how results are summed: with a partial sum for each input channel, for a single
+      // output channel at a time, or in a single sum.
+      if (conv_.initial_sum == sum_start::bias_by_channel) sum_per_input_channel(channels, sums, partial_sums);
       else compute_channel_sums(channels, sums);
       write_results(channels, sums);
     }
   }
 
-  // Applies bias and activation to the sums of some channels, unless convolve_small_kernel has done so. Then stores and
-  // normalizes the results.
+  // Applies bias and activation to the sums of some channels. Then stores and normalizes the results.
   void write_results(const channel_group& channels, float* sums) const {
     const output_chunk& chunk = channels.chunk;
     const size_t first_channel = chunk.group * conv_.output_channels + channels.first_channel;
     for (size_t i = 0; i < channels.channel_count; ++i) {
       float* const channel_sums = sums + i * channels.channel_stride;
-      if (!conv_.has_small_kernel_order)
-        apply_bias_and_activation(channel_sums, conv_.activation, channels.sums_per_channel,
-                                  final_bias(conv_, first_channel + i));
+      apply_bias_and_activation(channel_sums, conv_.activation, channels.sums_per_channel,
+                                final_bias(conv_, first_channel + i));
       write_rows(chunk, first_channel + i, channel_sums, staged_x_axis_.phase_length);
     }
     normalize_rows(chunk, first_channel, channels.channel_count);
@@ -436,22 +428,6 @@ class few_outputs_convolution {
       row_count = 1;
     }
     for (size_t y = 0; y < row_count; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
-  }
-
-  // Computes an output channel whose products are added in the order that small_kernel.h describes. Also applies bias
-  // and activation.
-  void compute_small_kernel_results(const channel_group& channels, float* sums, float* scratch) const {
-    const output_chunk& chunk = channels.chunk;
-    convolve_small_kernel({.conv = conv_,
-                           .mac_list = mac_list_,
-                           .staged_input = channels.staged_input,
-                           .weights = &weight_at(conv_, chunk.group, channels.first_channel),
-                           .sums = sums,
-                           .scratch = scratch,
-                           .scratch_stride = channels.channel_stride,
-                           .row_stride = staged_x_axis_.phase_length,
-                           .first_row = chunk.rows.begin,
-                           .row_count = chunk.height()});
   }
 
   // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel. The first one
@@ -742,11 +718,6 @@ template <epilogue Epilogue> void convolve_few_outputs(const convolution& conv) 
 
 }  // namespace
 
-constexpr convolution_algorithm small_kernels = {
-    .name = "small kernels",
-    .compute = convolve_few_outputs<epilogue::separate>,
-    .traits = supports_weight_panels | applies_normalization,
-    .supports_shape = [](const convolution& conv) { return conv.has_small_kernel_order; }};
 constexpr convolution_algorithm few_outputs = {
     .name = "lines",
     .compute = convolve_few_outputs<epilogue::separate>,

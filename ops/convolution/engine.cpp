@@ -127,7 +127,7 @@ std::optional<convolution_engine> choose_common_engine(const conv_layer_paramete
   const filter_type reported_type = find_reported_type(engine, layer, parameters);
   if (engine == classic_engine::winograd)
     return convolution_engine{.uses_winograd = true, .reported_type = reported_type};
-  // Layers with a single channel and small windows have an order of additions of their own (see small_kernel.h).
+  // Layers with a single channel and small windows have an order of additions of their own (see depthwise_kernels.cpp).
   if (engine == classic_engine::single_channel)
     return convolution_engine{.has_small_kernel_order = true, .reported_type = reported_type};
   const bool has_floating_types = is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
