@@ -721,20 +721,30 @@ void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan
     return scale.takes_roots ? sqrt(sum) : sum;
   };
   // Four blocks are in four rows, or next to each other in one row.
-  const int64_t rows_per_step = plan.are_blocks_vertical ? 4 : 1, blocks_per_row = plan.are_blocks_vertical ? 1 : 4;
-  constexpr int64_t single_row = 1;
-  const int64_t row_length = count_packed_floats(packed, single_row, x_axis.out_size);
-  for (int64_t first_row = 0; first_row < y_axis.out_size; first_row += rows_per_step)
-    for (int64_t first = 0; first < row_length; first += blocks_per_row * floats_per_vector) {
+  const int64_t rows_per_step = plan.are_blocks_vertical ? 4 : 1;
+  const int64_t columns_per_step = plan.are_blocks_vertical ? floats_per_vector : 4 * floats_per_vector;
+  const auto sum_windows_in_rows = [&](int64_t first_row, int64_t begin, int64_t end) {
+    for (int64_t first = begin; first < end; first += columns_per_step) {
       float_vector sums[4];
       sum_four_blocks(data + first_row * y_axis.stride + first, plan, sums);
       for (int64_t k = 0; k < 4; ++k) {
         const int64_t row = first_row + (plan.are_blocks_vertical ? k : 0);
         const int64_t position = first + (plan.are_blocks_vertical ? 0 : k * floats_per_vector);
-        if (row >= y_axis.out_size || position >= row_length) break;
+        if (row >= y_axis.out_size || position >= end) break;
         scale_sum(sums[k], row, position).store(data + row * y_axis.stride + position);
       }
     }
+  };
+  // The rows of all planes are summed as one long row, which includes the windows that begin in one plane and end in
+  // the next one. If these would fill whole steps, each plane is summed on its own.
+  const bool sums_planes_separately = round_up(x_axis.out_size, columns_per_step) <= z_axis.stride;
+  const int64_t run_count = sums_planes_separately ? z_axis.out_size : 1;
+  constexpr int64_t single_row = 1;
+  const int64_t run_length =
+      sums_planes_separately ? x_axis.out_size : count_packed_floats(packed, single_row, x_axis.out_size);
+  for (int64_t first_row = 0; first_row < y_axis.out_size; first_row += rows_per_step)
+    for (int64_t run = 0; run < run_count; ++run)
+      sum_windows_in_rows(first_row, run * z_axis.stride, run * z_axis.stride + run_length);
 }
 
 // --- Maxima of packed windows --------------------------------------------------------------------------------------
