@@ -85,8 +85,8 @@ struct convolution {
   // What the sums start with. accumulation_order::by_position requires `zero`, and `bias_by_channel` requires
   // accumulation_order::channel_row_column.
   sum_start initial_sum = sum_start::zero;
-  // Adds the products in an order for small kernels: see depthwise_kernels.cpp. Only for a single input and output
-  // channel, 3 x 3 or 5 x 5 kernels, and steps of 1 or 2.
+  // Adds the products in another order, which `convolve_small` in depthwise_kernels.cpp defines for each kernel. Only
+  // for a single input and output channel, 3 x 3 or 5 x 5 kernels, and steps of 1 or 2.
   bool has_small_kernel_order = false;
   // Uses Winograd's algorithm, which has fewer multiplications but rounds differently. Only for 3 x 3 kernels with
   // steps and dilations of 1.

@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 namespace velt {
 namespace {
@@ -78,15 +77,11 @@ class depthwise_convolution {
     const size_t channels = conv_.all_output_channels(), plane_count = conv_.images * channels;
     const size_t macs_per_plane = conv_.output_plane_size() * conv_.tap_count(), macs = plane_count * macs_per_plane;
     const size_t threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
-    // If there are few large planes, splits their rows, so that all threads have the same amount of work.
-    size_t row_splits = 1;
-    if (plane_count < 4 * threads) {
-      const size_t max_row_splits = std::clamp<size_t>(macs_per_plane / min_parallel_macs, 1, conv_.output_height());
-      row_splits = std::min(threads / std::gcd(plane_count, threads), max_row_splits);
-    }
+    const size_t row_splits = count_row_splits(plane_count, macs_per_plane, threads);
+    const size_t row_chunk_count = plane_count * row_splits;
     // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
-    const size_t row_chunk_count = plane_count * row_splits, tasks_per_thread = 1 + macs / threads / max_task_macs;
+    const size_t tasks_per_thread = 1 + macs / threads / max_task_macs;
     const size_t task_count = std::min(row_chunk_count, threads * tasks_per_thread);
     parallel_apply(task_count, threads, [&](size_t task, size_t) {
       compute_row_chunks(even_chunk(row_chunk_count, task, task_count), row_splits);
@@ -94,6 +89,17 @@ class depthwise_convolution {
   }
 
  private:
+  // Returns how many chunks of rows each plane is split into. If there are few planes, this is the smallest number with
+  // which all threads get equally many chunks, unless the chunks would be too small for a thread. For example, 6 planes
+  // and 4 threads need 2 chunks per plane.
+  size_t count_row_splits(size_t plane_count, size_t macs_per_plane, size_t threads) const {
+    const bool has_many_planes = plane_count >= 4 * threads;
+    if (has_many_planes) return 1;
+    const size_t even_splits = threads / std::gcd(plane_count, threads);
+    const size_t max_splits = std::clamp<size_t>(macs_per_plane / min_parallel_macs, 1, conv_.output_height());
+    return std::min(even_splits, max_splits);
+  }
+
   // Stores transposed weights in the usual order of rows and columns.
   void flip_weights() {
     const size_t taps = conv_.tap_count();
@@ -132,8 +138,9 @@ class depthwise_convolution {
   // windows overlap. To keep this overlap small, a part is many times as high as a window. 7 x 7 kernels need the
   // highest parts, because they spend most of their time on arithmetic.
   size_t count_rows_at_once() const {
-    const auto step = static_cast<size_t>(conv_.y_axis.step), input_height = static_cast<size_t>(conv_.y_axis.in_size),
-               input_width = static_cast<size_t>(conv_.x_axis.in_size);
+    const auto step = static_cast<size_t>(conv_.y_axis.step);
+    const auto input_height = static_cast<size_t>(conv_.y_axis.in_size);
+    const auto input_width = static_cast<size_t>(conv_.x_axis.in_size);
     if (stages_input_) return std::max<size_t>(1, max_copied_floats / (staged_row_stride_ * step));
     // Rows with a stride of n * 2 KB map to the same cache sets, so fewer of them stay in the caches.
     const bool has_cache_conflicts = conv_.input.row_stride % 512 == 0;
@@ -169,23 +176,26 @@ class depthwise_convolution {
 
   // Computes output rows. Copies the input rows to a scratch buffer first, unless they can be read in place.
   void convolve_rows(const depthwise_chunk& chunk) const {
-    const int64_t input_span =
-        (static_cast<int64_t>(chunk.height()) - 1) * conv_.y_axis.step + window_span(conv_.y_axis);
-    const padded_range input_rows =
-        input_range(conv_.y_axis, chunk.rows.begin, static_cast<size_t>(input_span));
-    // input_rows.non_padding: which rows under the windows are inside the input, instead of the padding
-    window_axis y_axis = conv_.y_axis;                   // becomes the axis of the chunk's rows
-    y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.size());
-    y_axis.out_size = static_cast<int64_t>(chunk.height());
-    y_axis.padding_before = static_cast<int64_t>(input_rows.non_padding.begin);
+    // The input rows from the first window of the chunk to its last one. Some of them may be padding.
+    const window_axis& y_axis = conv_.y_axis;
+    const auto height = static_cast<int64_t>(chunk.height());
+    const int64_t row_count = (height - 1) * y_axis.step + window_span(y_axis);
+    const padded_range input_rows = input_range(y_axis, chunk.rows.begin, static_cast<size_t>(row_count));
+    // The chunk is computed like an image that only has these rows.
+    const window_axis chunk_axis = {.in_size = static_cast<int64_t>(input_rows.non_padding.size()),
+                                    .out_size = height,
+                                    .window_size = y_axis.window_size,
+                                    .step = y_axis.step,
+                                    .dilation = y_axis.dilation,
+                                    .padding_before = static_cast<int64_t>(input_rows.non_padding.begin)};
 
     const size_t input_channel = chunk.first_channel / conv_.output_channels;
     void* const input = conv_.input.element_ptr(chunk.image, input_channel, input_rows.first_input);
-    if (stages_input_) return convolve_staged_rows(chunk, y_axis, input);
+    if (stages_input_) return convolve_staged_rows(chunk, chunk_axis, input);
     const channel_rows in = {.data = static_cast<float*>(input),
                              .row_stride = conv_.input.row_stride,
                              .channel_stride = conv_.input.channel_stride};
-    convolve_dilated(chunk, y_axis, in, fp32_output_rows(chunk));
+    convolve_dilated(chunk, chunk_axis, in, fp32_output_rows(chunk));
   }
 
   // Computes output rows from an fp32 copy of the input rows, which begin at `input`. If the output isn't fp32, also
@@ -284,14 +294,30 @@ class depthwise_convolution {
                      .max_value = fused_activation_.max_value});
   }
 
+  // Returns how kernels apply the activation. With the order of small kernels, ReLU keeps results of -0, which the
+  // kernels would replace by 0.
+  kernel_activation choose_fused_activation() const {
+    if (!conv_.has_small_kernel_order) return kernel_activation_of(conv_.activation);
+    return {.is_supported = conv_.activation.function == VELTActivationFunctionIdentity};
+  }
+
+  // Whether kernels can read or write the rows in place.
+  static bool has_fp32_rows(const image_planes& planes) {
+    return planes.type == VELTDataTypeFloat32 && planes.column_stride == 1;
+  }
+
   // Applies the activation to output rows. Contiguous rows and channels are activated together: in short rows, most of
   // a block of vectors would be empty. A softmax normalizes each row separately.
   void activate(size_t channel_count, size_t row_count, const channel_rows& out) const {
     size_t length = conv_.output_width();
-    if (!is_softmax(conv_.activation.function)) {
-      if (out.row_stride == static_cast<ptrdiff_t>(length)) length *= std::exchange(row_count, 1);
-      if (row_count == 1 && out.channel_stride == static_cast<ptrdiff_t>(length))
-        length *= std::exchange(channel_count, 1);
+    const bool can_merge_rows = !is_softmax(conv_.activation.function);
+    if (can_merge_rows && out.row_stride == static_cast<ptrdiff_t>(length)) {
+      length *= row_count;
+      row_count = 1;
+    }
+    if (can_merge_rows && row_count == 1 && out.channel_stride == static_cast<ptrdiff_t>(length)) {
+      length *= channel_count;
+      channel_count = 1;
     }
     for (size_t c = 0; c < channel_count; ++c)
       for (size_t y = 0; y < row_count; ++y) {
@@ -303,17 +329,9 @@ class depthwise_convolution {
 
   const convolution& conv_;
   const depthwise_kernels& kernels_ = select_kernels_for_cpu(depthwise_table);
-  // The activation that the kernels apply. With the order of small kernels, ReLU keeps results of -0, which the kernels
-  // would replace by 0.
-  const kernel_activation fused_activation_ =
-      conv_.has_small_kernel_order
-          ? kernel_activation{.is_supported = conv_.activation.function == VELTActivationFunctionIdentity}
-          : kernel_activation_of(conv_.activation);
+  const kernel_activation fused_activation_ = choose_fused_activation();
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  static bool has_fp32_rows(const image_planes& planes) {
-    return planes.type == VELTDataTypeFloat32 && planes.column_stride == 1;
-  }
   const bool stages_output_ = !has_fp32_rows(conv_.output),
              stages_input_ = stages_output_ || !kernels_.has_masked_loads || !has_fp32_rows(conv_.input);
   size_t left_padding_ = 0;              // floats before the data of a copied input row

@@ -208,12 +208,13 @@ template <int Taps> struct dilated_window_reader {
   }
 };
 
-// The order in which the products of a result are added, which determines its last bits.
+// The order in which the products of a result are added, which determines its last bits. `columns` lists the kernel
+// columns in the order of addition. There are two kinds of orders:
+// - By default, a single sum adds one kernel row after another.
+// - With `sums_columns`, each kernel column has a sum of its own, which adds the column from top to bottom. The result
+//   is the sum of the first three columns in the list, plus the sum of the other two, if there are five.
 struct summation_order {
-  int columns[7];                        // the kernel columns in the order of addition
-  // false: a single sum adds one kernel row after another, each in the order `columns`.
-  // true: each kernel column has a sum of its own, from top to bottom. The results are
-  // (columns[0] + columns[1] + columns[2]) + (columns[3] + columns[4]).
+  int columns[7];
   bool sums_columns = false;
   bool skips_padding_rows = false;       // omits products of kernel rows in the padding, instead of adding 0 * weight
 };
@@ -643,8 +644,9 @@ template <int Taps, int Step, summation_order Order> void convolve_long_rows(con
 
 // --- Small kernels between a single input and a single output channel ------------------------------------------------
 
-// Their products are added in orders of their own, and the first results of each row have another order than the
-// others. The parameters are the kernel columns, in the order of addition.
+// Layers with convolution::has_small_kernel_order have summation orders of their own. Except for 3 x 3 kernels with a
+// step of 1, the first results of each row have another order than the others. The template parameters of by_row and
+// by_column are summation_order::columns.
 template <int... Columns>
 constexpr summation_order by_row = {.columns = {Columns...}, .skips_padding_rows = true};
 template <int... Columns>
