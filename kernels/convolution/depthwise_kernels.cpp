@@ -289,8 +289,26 @@ template <int Taps, int Step, summation_order Order> struct active_row_sums {
   [[gnu::always_inline]] lane_vector start_of_sum(int i) const { return i == 0 ? initial_sum : lane_vector(-0.0f); }
 };
 
+// Prefetches the next channel into L2, since the hardware prefetcher doesn't recognize these accesses. The next channel
+// usually starts where the current one ends, and has about Step * Step inputs per result. So each vector of results
+// prefetches so many vectors.
+template <int Step> struct next_channel_prefetcher {
+  const float* next;
+
+  [[gnu::always_inline]] void prefetch_for_vector() {
+    constexpr size_t floats_per_line = 16, prefetched_floats = Step * Step * lane_count<lane_vector>;
+#pragma GCC unroll 4
+    for (size_t i = 0; i < prefetched_floats; i += floats_per_line) __builtin_prefetch(next + i, 0, 2);
+    next += prefetched_floats;
+  }
+};
+
 // Computes a vector of adjacent columns in all output rows of a channel, from column `first_column` on. Loads each
 // input row only once, and adds its products to all output rows that use it.
+//
+// Step s reads the next `Step` input rows. It starts output row s, in active_rows.sums[0], and finishes output row
+// s - oldest_row, in active_rows.sums[oldest_row]. With 3 x 3 kernels and a step of 1, for example, oldest_row is 2:
+// step 2 is the first one that finishes an output row, row 0. So the steps before that store nothing.
 //
 // The function isn't inlined and has its own copy of `window_reader`, since the compiler would otherwise reload the
 // masks for each output row.
@@ -304,24 +322,17 @@ template <int Taps, int Step, summation_order Order, class WindowReader>
   const lane_vector final_bias(args.final_bias(channel));
   using row_sums = active_row_sums<Taps, Step, Order>;
   row_sums active_rows(args.weights + channel * Taps * Taps, lane_vector(args.initial_sum(channel)));
-  // Prefetches a part of the next channel into L2 for each output row, since the hardware prefetcher doesn't recognize
-  // these accesses. The next channel usually starts where the current channel ends. It has about Step * Step inputs per
-  // result, of which the calls for the previous columns have prefetched their share.
-  constexpr size_t prefetched_floats = Step * Step * lane_count<lane_vector>;
-  const float* next_channel = in + input_row_count * in_row_stride + first_column * output_row_count * Step * Step;
+  // The calls for the previous columns have prefetched the beginning of the next channel.
+  next_channel_prefetcher<Step> prefetcher{in + input_row_count * in_row_stride +
+                                           first_column * output_row_count * Step * Step};
   int64_t input_row = -args.y_axis.padding_before;
   const float* input_row_data = in + input_row * in_row_stride + first_input;
   // Replaces input rows above and below the input. Has the same offset as their data, which can be negative, since the
   // reader masks the same columns as padding (or, without masks, finds zeros around all rows).
   const float* const zeros = args.zeros + first_input;
-  // Step s reads the next `Step` input rows. It starts output row s, in active_rows.sums[0], and finishes output row
-  // s - oldest_row, in active_rows.sums[oldest_row]. With 3 x 3 kernels and a step of 1, for example, oldest_row is 2:
-  // step 2 is the first one that finishes an output row, row 0. So the steps before that store nothing.
   constexpr int64_t oldest_row = row_sums::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + oldest_row; ++step_index) {
-#pragma GCC unroll 4
-    for (size_t i = 0; i < prefetched_floats; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
-    next_channel += prefetched_floats;
+    prefetcher.prefetch_for_vector();
 #pragma GCC unroll 2
     for (int row_in_step = 0; row_in_step < Step; ++row_in_step) {
       const bool is_inside_input = static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_row_count);
