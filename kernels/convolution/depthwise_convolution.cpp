@@ -423,6 +423,8 @@ constexpr convolution_algorithm small_kernels = {
     .name = "small kernels",
     .compute = construct_and_run<depthwise_convolution>,
     .traits = supports_transposed_weights | applies_normalization,
-    .supports_shape = [](const convolution& conv) { return conv.has_small_kernel_order && has_depthwise_window(conv); }};
+    .supports_shape = [](const convolution& conv) {
+      return conv.has_small_kernel_order && has_depthwise_window(conv);
+    }};
 
 }  // namespace velt

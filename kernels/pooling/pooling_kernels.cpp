@@ -736,7 +736,8 @@ void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan
     }
   };
   // The rows of all planes are summed as one long row, which includes the windows that begin in one plane and end in
-  // the next one. If these would fill whole steps, each plane is summed on its own.
+  // the next one. Summing each plane on its own skips these. This never takes more steps if the last step of a plane
+  // ends before the next plane, and only then it overwrites none of its elements.
   const bool sums_planes_separately = round_up(x_axis.out_size, columns_per_step) <= z_axis.stride;
   const int64_t run_count = sums_planes_separately ? z_axis.out_size : 1;
   constexpr int64_t single_row = 1;
