@@ -142,9 +142,11 @@ class depthwise_convolution {
     const auto input_height = static_cast<size_t>(conv_.y_axis.in_size);
     const auto input_width = static_cast<size_t>(conv_.x_axis.in_size);
     if (stages_input_) return std::max<size_t>(1, max_copied_floats / (staged_row_stride_ * step));
-    // Rows with a stride of n * 2 KB map to the same cache sets, so fewer of them stay in the caches.
+    // Rows with a stride of n * 2 KB map to the same cache sets, so fewer of them stay in the caches. Parts for larger
+    // kernels overlap more, so they have to be higher. Both divisors are measured.
     const bool has_cache_conflicts = conv_.input.row_stride % 512 == 0;
-    const size_t part_floats = has_cache_conflicts ? min_part_floats / 4 : min_part_floats;
+    const size_t conflict_divisor = conv_.y_axis.window_size == 3 ? 4 : 2;
+    const size_t part_floats = has_cache_conflicts ? min_part_floats / conflict_divisor : min_part_floats;
     const size_t max_plane_floats = has_cache_conflicts ? 2 * part_floats : max_whole_plane_floats;
     if (input_height * input_width <= max_plane_floats) return conv_.output_height();
     const size_t min_windows = conv_.y_axis.window_size == 7 ? 24 : 8;
