@@ -7,6 +7,7 @@
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/run_kernel.h"
+#include "ops/one_thread.h"
 
 namespace velt {
 
@@ -139,10 +140,12 @@ softmax_kind softmax_kind_of(uint8_t log_softmax) {
   return log_softmax & 1 ? softmax_kind::log_softmax : softmax_kind::softmax;
 }
 
-// Splits a softmax for threads into up to 1024 chunks of about 65536 elements. Each chunk has a multiple of
-// `group_multiple` groups, which is a power of two. A group consists of the elements that one softmax covers.
-void split_into_chunks(softmax_plan<2, 1>& plan, size_t group_multiple) {
-  constexpr size_t chunk_elements = 0x10000, max_chunks = 1024;
+// Splits a softmax for threads into up to 1024 chunks of about 65536 elements. A group consists of the elements that
+// one softmax covers. The kernel for columns computes adjacent groups together in vectors, so its chunks have a multiple
+// of 16 groups.
+template <size_t C> void split_into_chunks(softmax_plan<2, C>& plan, bool uses_row_kernel) {
+  constexpr size_t chunk_elements = 0x10000, max_chunks = 1024, columns_per_vector = 16;
+  const size_t group_multiple = uses_row_kernel ? 1 : columns_per_vector;
   const size_t group_count = plan.group_count();
   const size_t chunk_count = std::min({group_count * plan.group_length() / chunk_elements, group_count, max_chunks});
   if (chunk_count <= 1) return;
@@ -226,7 +229,10 @@ bool plan_dynamic_softmax(const OpCall& call, size_t axis, dynamic_softmax_plan&
   softmax.type = output.data_type;
   softmax.uses_row_kernel = has_contiguous_softmax_axis(output, tensors[input_index], axis);
   softmax.is_empty = element_count(output) == 0;
-  if (!softmax.is_empty) softmax.plan = plan_softmax<2>(tensors, 1u << axis);
+  if (softmax.is_empty) return true;
+  softmax.plan = plan_softmax<2>(tensors, 1u << axis);
+  const bool single_thread = is_single_threaded<velt_graph_softmax_dynamic_params>(call);
+  if (!single_thread) split_into_chunks(softmax.plan, softmax.uses_row_kernel);
   return true;
 }
 
@@ -262,8 +268,7 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
 }
 
 // Executes a softmax with static shapes. It covers rows of contiguous elements if the stored `axis_size` is 0, and
-// columns otherwise. Adjacent columns are computed together in vectors, so chunks for threads have a multiple of 16
-// columns.
+// columns otherwise.
 int execute_softmax_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_params>(call);
   if (params.outer_size == 0 || params.inner_size == 0) return 0;
@@ -273,10 +278,8 @@ int execute_softmax_op(const OpCall& call) {
   const softmax_kind kind = softmax_kind_of(params.log_softmax);
   const bool uses_row_kernel = params.axis_size == 0;
   const CachedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& new_plan) {
-    constexpr size_t columns_per_vector = 16;
     new_plan = make_softmax_plan(params);
-    if (params.multithreaded && kind == softmax_kind::softmax)
-      split_into_chunks(new_plan, uses_row_kernel ? 1 : columns_per_vector);
+    if (params.multithreaded) split_into_chunks(new_plan, uses_row_kernel);
     return true;
   });
   const VELTDataType type = get_tensor_data_type(call.context, call.output());
