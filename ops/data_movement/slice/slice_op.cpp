@@ -318,7 +318,9 @@ AliasDirection slice::alias_direction() const {
     const Tensor* root = storage_root(tensor);
     return root->is_function_input || root->is_function_output || tensor->is_constant();
   };
-  if (has_dynamic_bounds() || !all_equal(stride, 1)) return no_sharing;
+  // With a stride of -1, the slice selects the same elements as with 1, and another operation reverses them.
+  const bool selects_ranges = std::ranges::all_of(stride, [](int64_t step) { return step == 1 || step == -1; });
+  if (has_dynamic_bounds() || !selects_ranges) return no_sharing;
   if (!has_fixed_storage(out)) return view_of_input;
   // The output can't be a view. The input can be a view of the output if its elements all fit there.
   if (has_fixed_storage(in)) return no_sharing;
@@ -330,7 +332,7 @@ AliasDirection slice::alias_direction() const {
 
 // Returns a view of `target` that replaces `tensor`, so that the slice needn't be copied. `tensor` is the output of the
 // slice and `target` its input, or the reverse if the slice selects all elements. A dimension with a set `squeeze_mask`
-// is only in the input. All steps are 1, or `alias_direction` doesn't permit a view.
+// is only in the input. All steps are 1 or -1, or `alias_direction` doesn't permit a view.
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
   // Whether the output becomes a view of the input, and not the reverse.
