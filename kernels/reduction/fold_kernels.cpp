@@ -1,3 +1,4 @@
+#include "foundation/work_split.h"
 #include "kernels/reduction/kernel_tables.h"
 #include "kernels/reduction/reduction_ops.h"
 #include "kernels/simd/elementwise.h"
@@ -209,6 +210,92 @@ template <class Op, class E>
   }
 }
 
+// Describes operations whose terms take much longer to compute than to add: `compute` has the formula of the terms, and
+// `sum` adds them. The vectors of `fold_columns` are too short for such formulas.
+template <class Op> struct slow_terms { static constexpr bool exist = false; };
+template <class Op> struct terms_of_sum {
+  static constexpr bool exist = true;
+  using compute = Op;
+  using sum = reduction_ops::sum;
+};
+template <> struct slow_terms<sum_of_exps> : terms_of_sum<sum_of_exps> {};
+template <> struct slow_terms<sum_of_logs> : terms_of_sum<sum_of_logs> {};
+template <class Op> struct slow_terms<precise<Op>> : slow_terms<Op> { using sum = precise<reduction_ops::sum>; };
+
+constexpr size_t max_slow_terms = 4096;          // that are computed at a time, so that they stay in L1
+static_assert(max_slow_terms >= max_fold_columns);
+
+template <class Op, class E> void compute_slow_terms(float* terms, const typename E::type* x, size_t n, float epsilon) {
+  const auto compute = [=]<class V>(V elements) { return slow_terms<Op>::compute::transform(elements, V(epsilon)); };
+  transform_unrolled_blocks<f32>(terms, n, compute, contiguous_reader<E>{x});
+}
+
+// Does the same as `fold_columns`, but computes the terms of many contiguous elements before it adds them.
+template <class Op, class E>
+void sum_slow_terms(void* accumulators, const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                    float epsilon) {
+  alignas(64) float terms[max_slow_terms];
+  const auto packed_stride = static_cast<ptrdiff_t>(columns);
+  for_each_subrange({0, rows}, max_slow_terms / columns, [&](range subrange) {
+    const typename E::type* const first_row = in + static_cast<ptrdiff_t>(subrange.begin) * row_stride;
+    if (row_stride == packed_stride) {
+      compute_slow_terms<Op, E>(terms, first_row, subrange.size() * columns, epsilon);
+    } else {
+      for (size_t k = 0; k < subrange.size(); ++k)
+        compute_slow_terms<Op, E>(terms + k * columns, first_row + static_cast<ptrdiff_t>(k) * row_stride, columns,
+                                  epsilon);
+    }
+    constexpr fold_args single_matrix{};
+    fold_columns<typename slow_terms<Op>::sum, f32>(accumulators, terms, columns, subrange.size(), packed_stride,
+                                                    single_matrix);
+  });
+}
+
+// Does the same as `fold_column_batch`. The items must be contiguous in memory.
+template <class Op, class E>
+void sum_slow_terms_of_batch(void* accumulators, const typename E::type* in, size_t columns, size_t rows,
+                             const fold_args& args) {
+  using V = accumulator_vector<Op, E>;
+  auto* const accumulator = static_cast<scalar<V>*>(accumulators);
+  const V initial_accumulators = V::load(accumulator);   // all accumulators start with the same value
+  const size_t item_size = rows * columns;
+  const auto packed_stride = static_cast<ptrdiff_t>(columns);
+  for_each_subrange({0, args.batch_count}, std::max<size_t>(1, max_slow_terms / item_size), [&](range items) {
+    scalar<V>* const first_accumulator = accumulator + items.begin * columns;
+    const typename E::type* const first_item = in + items.begin * item_size;
+    store(first_accumulator, initial_accumulators);      // the items before them have overwritten these
+    if (items.size() == 1)
+      return sum_slow_terms<Op, E>(first_accumulator, first_item, columns, rows, packed_stride, args.epsilon);
+    alignas(64) float terms[max_slow_terms];
+    compute_slow_terms<Op, E>(terms, first_item, items.size() * item_size, args.epsilon);
+    fold_columns<typename slow_terms<Op>::sum, f32>(
+        first_accumulator, terms, columns, rows, packed_stride,
+        {.batch_count = items.size(), .batch_stride = static_cast<ptrdiff_t>(item_size)});
+  });
+}
+
+// Calls one of these functions, if the terms are slow and many of them are contiguous. Otherwise returns false.
+template <class Op, class E>
+bool try_sum_slow_terms(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                        const fold_args& args) {
+  if constexpr (slow_terms<Op>::exist && !std::is_same_v<E, integers<int32_t>>) {
+    constexpr size_t min_strided_columns = 16;
+    if (args.exp_shifts) return false;
+    const auto* const elements = static_cast<const typename E::type*>(in);
+    const bool are_rows_contiguous = row_stride == static_cast<ptrdiff_t>(columns);
+    if (args.batch_count > 1) {
+      const bool are_items_contiguous =
+          are_rows_contiguous && args.batch_stride == static_cast<ptrdiff_t>(rows * columns);
+      if (are_items_contiguous) sum_slow_terms_of_batch<Op, E>(accumulators, elements, columns, rows, args);
+      return are_items_contiguous;
+    }
+    if (!are_rows_contiguous && columns < min_strided_columns) return false;
+    sum_slow_terms<Op, E>(accumulators, elements, columns, rows, row_stride, args.epsilon);
+    return true;
+  }
+  return false;
+}
+
 // Folds each column of a matrix into its accumulator, row by row, and eight columns at a time. `Op::transform` converts
 // an element to a term, such as its square, and `Op::combine` adds the term to the accumulator, for example.
 // `op_parameter` is the second argument of `transform` (see reduction_ops.h). Always stores eight accumulators at a
@@ -216,6 +303,7 @@ template <class Op, class E>
 template <class Op, class E>
 void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                   const fold_args& args) {
+  if (try_sum_slow_terms<Op, E>(accumulators, in, columns, rows, row_stride, args)) return;
   if (args.batch_count > 1) return fold_column_batch<Op, E>(accumulators, in, columns, rows, row_stride, args);
   using V = accumulator_vector<Op, E>;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);

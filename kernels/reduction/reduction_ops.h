@@ -27,7 +27,7 @@ struct sum_of_magnitudes : sum {
   static double_lanes transform(int_lanes x, lanes) { return and_not(double_lanes(-0.0), to_double(x)); }
 };
 struct sum_of_logs : sum {
-  static lanes transform(lanes x, lanes epsilon) { return log(x + epsilon); }
+  template <class V> static V transform(V x, V epsilon) { return log(x + epsilon); }
   static double_lanes transform(int_lanes x, lanes epsilon) { return to_double(transform(to_lanes(x), epsilon)); }
 };
 struct sum_of_exps : sum {

@@ -306,7 +306,11 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
                {401, 32, 100}, {90, 2, 256}, {90, 5, 257}, {99, 45, 1}};
   for (const auto& [items, rows, columns, item_stride, row_stride] : cases)
     for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt32})
-      for (const auto function : {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin}) {
+      for (const auto function :
+           {VELTReductionSum, VELTReductionMax, VELTReductionArgMax, VELTReductionArgMin, VELTReductionLogSumExp}) {
+        const bool is_rounded = function == VELTReductionLogSumExp;
+        if (is_rounded && type == VELTDataTypeInt32) continue;           // the logarithms would be truncated
+        const double tolerance = is_rounded ? 0.02 : 0;
         const size_t results = items * columns,
                      count = (items - 1) * item_stride + (rows - 1) * row_stride + columns;
         std::vector<float> values(count);
@@ -330,7 +334,7 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
           std::vector<double> members;
           for (size_t k = 0; k < rows; ++k)
             members.push_back(values[i / columns * item_stride + k * row_stride + i % columns]);
-          ASSERT_EQ(read_value(out.data(), out_type, i), reference_reduction(function, members, members))
+          ASSERT_NEAR(read_value(out.data(), out_type, i), reference_reduction(function, members, members), tolerance)
               << function << " " << element_name(type) << " " << items << " x " << rows << " x " << columns;
         }
       }
