@@ -1,9 +1,8 @@
 #include "kernels/sorting/sort_indices.h"
 
 #include "foundation/call_memory.h"
+#include "kernels/sorting/key_ranks.h"
 #include "kernels/sorting/order_key.h"
-
-#include <emmintrin.h>
 
 #include <algorithm>
 #include <array>
@@ -21,14 +20,12 @@ constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} <<
 constexpr uint32_t key_of(entry e) { return static_cast<uint32_t>(e >> 32); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-// `sort_short_row` supports at most 64 elements, because it has a mask with a bit for each.
-constexpr size_t max_short_row = 64;
 // Returns the length up to which rows are sorted faster by comparing all pairs than by digits (measured). Small types
 // have few digits.
 template <class T> constexpr size_t max_compared_row() {
   if (sizeof(T) == 1) return 32;
-  if (sizeof(T) == 2) return 48;
-  return max_short_row;
+  if (sizeof(T) == 2) return 64;
+  return max_ranked_keys;
 }
 // Up to this length, 32-bit keys are sorted faster by four digits of 8 bits than by three digits of 11 bits. Larger
 // digits need fewer passes, but more counters.
@@ -80,30 +77,6 @@ template <unsigned Bits, unsigned Passes>
   distribute(Passes - 1, load_from(entries), write_position);
 }
 
-// Writes the positions of up to `max_short_row` elements to `out`, in the order of their keys. The rank of an element
-// is the number of smaller keys, which are counted for 16 elements at a time.
-void sort_short_row(size_t n, const uint32_t* keys, const index_row& out) {
-  alignas(16) int32_t signed_keys[max_short_row] = {}, ranks[max_short_row];
-  // The processor compares signed integers, so the highest bit of each key is flipped.
-  for (size_t i = 0; i < n; ++i) signed_keys[i] = static_cast<int32_t>(keys[i] ^ 1u << 31);
-  for (size_t i = 0; i < n; i += 16) {
-    const __m128i* const group = reinterpret_cast<const __m128i*>(signed_keys + i);
-    __m128i counts[4] = {};
-    for (size_t j = 0; j < n; ++j) {
-      const __m128i key = _mm_set1_epi32(signed_keys[j]);
-      for (int k = 0; k < 4; ++k) counts[k] = _mm_sub_epi32(counts[k], _mm_cmplt_epi32(key, group[k]));
-    }
-    std::copy_n(counts, 4, reinterpret_cast<__m128i*>(ranks + i));
-  }
-  // Equal keys have the same rank, so each element gets the next free one.
-  uint64_t used_ranks = 0;
-  for (size_t i = 0; i < n; ++i) {
-    const int rank = ranks[i] + std::countr_one(used_ranks >> ranks[i]);
-    used_ranks |= uint64_t{1} << rank;
-    out.write_position(static_cast<size_t>(rank), static_cast<int32_t>(i));
-  }
-}
-
 // Stores the keys of n elements. `Stride` is a number, or an integral_constant if the stride is known at compile time.
 template <class T, class Stride>
 void compute_keys(size_t n, const T* values, Stride stride, bool ascending, uint32_t* keys) {
@@ -114,7 +87,7 @@ void compute_keys(size_t n, const T* values, Stride stride, bool ascending, uint
 // integers in the same order. Returns false if an allocation fails.
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
-  uint32_t short_row_keys[max_short_row];
+  uint32_t short_row_keys[max_ranked_keys];
   call_buffer<entry> buffers;                    // for long rows: n entries twice, and n keys
   uint32_t* keys = short_row_keys;
   const bool is_long_row = n > max_compared_row<T>();
@@ -130,7 +103,9 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
   if (std::is_sorted(keys, keys + n)) {
     for (size_t i = 0; i < n; ++i) out.write_position(i, static_cast<int32_t>(i));
   } else if (!is_long_row) {
-    sort_short_row(n, keys, out);
+    int32_t ranks[max_ranked_keys + 7];
+    select_kernels_for_cpu(key_rank_table).compute_ranks(n, keys, ranks);
+    for (size_t i = 0; i < n; ++i) out.write_position(static_cast<size_t>(ranks[i]), static_cast<int32_t>(i));
   } else {
     entry *const entries = buffers.get(), *const buffer = entries + n;
     // The template arguments are the number of bits of a digit, and the number of digits of a key.

@@ -33,7 +33,7 @@ template <class T> double to_double(T x) {
 }
 
 template <class T> void check_sort() {
-  for (const size_t n : {1, 5, 17, 32, 48, 64, 65, 5000})
+  for (const size_t n : {1, 5, 17, 32, 48, 64, 65, 95, 96, 97, 5000})
     for (const bool ascending : {false, true}) {
       const std::vector<T> x = random_elements<T>(2 * n, static_cast<unsigned>(n), true);
       std::vector<int32_t> expected(n), result(3 * n, -7);
