@@ -1,4 +1,3 @@
-#include "foundation/work_split.h"
 #include "kernels/reduction/kernel_tables.h"
 #include "kernels/reduction/reduction_ops.h"
 #include "kernels/simd/elementwise.h"
@@ -235,43 +234,50 @@ template <class Op, class E>
 void sum_slow_terms(void* accumulators, const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                     float epsilon) {
   alignas(64) float terms[max_slow_terms];
+  constexpr fold_args single_matrix{};
   const auto packed_stride = static_cast<ptrdiff_t>(columns);
-  for_each_subrange({0, rows}, max_slow_terms / columns, [&](range subrange) {
-    const typename E::type* const first_row = in + static_cast<ptrdiff_t>(subrange.begin) * row_stride;
+  const size_t max_rows = max_slow_terms / columns;
+  for (size_t row = 0; row < rows; row += max_rows) {
+    const size_t row_count = std::min(max_rows, rows - row);
+    const typename E::type* const first_row = in + static_cast<ptrdiff_t>(row) * row_stride;
     if (row_stride == packed_stride) {
-      compute_slow_terms<Op, E>(terms, first_row, subrange.size() * columns, epsilon);
+      compute_slow_terms<Op, E>(terms, first_row, row_count * columns, epsilon);
     } else {
-      for (size_t k = 0; k < subrange.size(); ++k)
+      for (size_t k = 0; k < row_count; ++k)
         compute_slow_terms<Op, E>(terms + k * columns, first_row + static_cast<ptrdiff_t>(k) * row_stride, columns,
                                   epsilon);
     }
-    constexpr fold_args single_matrix{};
-    fold_columns<typename slow_terms<Op>::sum, f32>(accumulators, terms, columns, subrange.size(), packed_stride,
+    fold_columns<typename slow_terms<Op>::sum, f32>(accumulators, terms, columns, row_count, packed_stride,
                                                     single_matrix);
-  });
+  }
 }
 
-// Does the same as `fold_column_batch`. The items must be contiguous in memory.
+// Does the same as `fold_column_batch`. The items must be contiguous in memory, and not empty.
 template <class Op, class E>
 void sum_slow_terms_of_batch(void* accumulators, const typename E::type* in, size_t columns, size_t rows,
                              const fold_args& args) {
   using V = accumulator_vector<Op, E>;
-  auto* const accumulator = static_cast<scalar<V>*>(accumulators);
+  auto* accumulator = static_cast<scalar<V>*>(accumulators);
   const V initial_accumulators = V::load(accumulator);   // all accumulators start with the same value
-  const size_t item_size = rows * columns;
   const auto packed_stride = static_cast<ptrdiff_t>(columns);
-  for_each_subrange({0, args.batch_count}, std::max<size_t>(1, max_slow_terms / item_size), [&](range items) {
-    scalar<V>* const first_accumulator = accumulator + items.begin * columns;
-    const typename E::type* const first_item = in + items.begin * item_size;
-    store(first_accumulator, initial_accumulators);      // the items before them have overwritten these
-    if (items.size() == 1)
-      return sum_slow_terms<Op, E>(first_accumulator, first_item, columns, rows, packed_stride, args.epsilon);
-    alignas(64) float terms[max_slow_terms];
-    compute_slow_terms<Op, E>(terms, first_item, items.size() * item_size, args.epsilon);
-    fold_columns<typename slow_terms<Op>::sum, f32>(
-        first_accumulator, terms, columns, rows, packed_stride,
-        {.batch_count = items.size(), .batch_stride = static_cast<ptrdiff_t>(item_size)});
-  });
+  const size_t item_size = rows * columns;
+  const size_t max_items = std::max<size_t>(1, max_slow_terms / item_size);
+  size_t remaining_items = args.batch_count;
+  while (remaining_items != 0) {
+    const size_t item_count = std::min(remaining_items, max_items);
+    store(accumulator, initial_accumulators);            // the previous items have overwritten the first ones
+    if (item_count == 1) {
+      sum_slow_terms<Op, E>(accumulator, in, columns, rows, packed_stride, args.epsilon);
+    } else {
+      alignas(64) float terms[max_slow_terms];
+      compute_slow_terms<Op, E>(terms, in, item_count * item_size, args.epsilon);
+      const fold_args batch = {.batch_count = item_count, .batch_stride = static_cast<ptrdiff_t>(item_size)};
+      fold_columns<typename slow_terms<Op>::sum, f32>(accumulator, terms, columns, rows, packed_stride, batch);
+    }
+    in += item_count * item_size;
+    accumulator += item_count * columns;
+    remaining_items -= item_count;
+  }
 }
 
 // Calls one of these functions, if the terms are slow and many of them are contiguous. Otherwise returns false.
