@@ -9,7 +9,6 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
 #include "ops/fused.h"
-#include "ops/one_thread.h"
 #include "qef/shape_rules.h"
 
 #include <algorithm>
@@ -229,7 +228,8 @@ int execute_reshape_dynamic_op(const OpCall& call, const view& out, const view& 
   return copy_reshaped(call, out, in, op_params<copy_dynamic_params>(call).single_thread);
 }
 int execute_flatten2d_dynamic_op(const OpCall& call, const view& out, const view& in) {
-  return copy_reshaped(call, out, in, is_single_threaded<flatten2d_params>(call));
+  constexpr bool single_thread = true;
+  return copy_reshaped(call, out, in, single_thread);
 }
 
 int execute_reverse_op(const OpCall& call) {

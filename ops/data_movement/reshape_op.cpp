@@ -5,7 +5,6 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/static_copy.h"
-#include "ops/one_thread.h"
 #include "qef/shape_rules.h"
 
 #include <algorithm>
@@ -217,11 +216,8 @@ int flatten2d::check_sizes() {
 }
 
 int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
-  IR::gen::Operation call =
-      make_kernel_call(*this, ir_tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, {"output", "scratch?"}, {"input"});
-  set_kernel_params(call, *this, flatten2d_params{axis});
-  builder.add_operation(std::move(call));
-  return 0;
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
+                          {"output", "scratch?"}, {"input"});
 }
 
 // --- reshape_like --------------------------------------------------------------------------------------------------
