@@ -7,7 +7,6 @@
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/run_kernel.h"
-#include "ops/one_thread.h"
 
 namespace velt {
 
@@ -221,18 +220,18 @@ struct dynamic_softmax_plan {
 };
 
 // Returns false if the shapes are unknown or invalid.
-bool plan_dynamic_softmax(const OpCall& call, size_t axis, dynamic_softmax_plan& softmax) {
+bool plan_dynamic_softmax(const OpCall& call, const velt_graph_softmax_dynamic_params& params,
+                          dynamic_softmax_plan& softmax) {
   std::array<view, 2> tensors;
   if (!load_equal_shapes(call, tensors)) return false;
   const view& output = tensors[output_index];
-  if (axis >= output.rank) return false;
+  if (params.axis >= output.rank) return false;
   softmax.type = output.data_type;
-  softmax.uses_row_kernel = has_contiguous_softmax_axis(output, tensors[input_index], axis);
+  softmax.uses_row_kernel = has_contiguous_softmax_axis(output, tensors[input_index], params.axis);
   softmax.is_empty = element_count(output) == 0;
   if (softmax.is_empty) return true;
-  softmax.plan = plan_softmax<2>(tensors, 1u << axis);
-  const bool single_thread = is_single_threaded<velt_graph_softmax_dynamic_params>(call);
-  if (!single_thread) split_into_chunks(softmax.plan, softmax.uses_row_kernel);
+  softmax.plan = plan_softmax<2>(tensors, 1u << params.axis);
+  if (params.multithreaded) split_into_chunks(softmax.plan, softmax.uses_row_kernel);
   return true;
 }
 
@@ -292,7 +291,7 @@ int execute_softmax_op(const OpCall& call) {
 int execute_softmax_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_dynamic_params>(call);
   const CachedPlan<dynamic_softmax_plan> softmax(
-      call, [&](dynamic_softmax_plan& new_plan) { return plan_dynamic_softmax(call, params.axis, new_plan); });
+      call, [&](dynamic_softmax_plan& new_plan) { return plan_dynamic_softmax(call, params, new_plan); });
   if (!softmax) return -1;
   if (softmax->is_empty) return 0;
   void* const out = call.data(output_index);

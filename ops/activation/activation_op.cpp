@@ -7,7 +7,6 @@
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/unary_op.h"
-#include "ops/one_thread.h"
 #include "qef/shape_rules_layers.h"
 
 #include <limits>
@@ -225,9 +224,10 @@ int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   } else {
     // The kernel for dynamic shapes also supports static shapes whose dimensions can't be merged.
     call.kernel_id = KERNEL_SOFTMAX_DYNAMIC;
-    set_kernel_params(call, *this,
-                      velt_graph_softmax_dynamic_params{
-                          .log_softmax = log_softmax, .reserved = {}, .axis = static_cast<uint32_t>(axis)});
+    call.set_parameters(velt_graph_softmax_dynamic_params{.log_softmax = log_softmax,
+                                                          .multithreaded = !has_single_thread_option(*this),
+                                                          .reserved = {},
+                                                          .axis = static_cast<uint32_t>(axis)});
   }
   builder.add_operation(std::move(call));
   return 0;

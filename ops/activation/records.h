@@ -40,7 +40,9 @@ struct velt_graph_softmax_params {
 static_assert(sizeof(velt_graph_softmax_params) == 64);
 
 struct velt_graph_softmax_dynamic_params {
-  uint8_t log_softmax, reserved[3];
+  uint8_t log_softmax;
+  uint8_t multithreaded;                 // 0 in graphs that older versions saved: these use one thread
+  uint8_t reserved[2];
   uint32_t axis;                         // dimension along which the softmax is computed; 0 is the outermost one
 };
 static_assert(sizeof(velt_graph_softmax_dynamic_params) == 8);

@@ -85,8 +85,8 @@ TEST(SoftmaxRecord, IsRefusedWhereItLeavesItsTensors) {
   EXPECT_TRUE(is_rejected([](auto& r) { r.outer_size = 7; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.in_outer_stride = 1ull << 62; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.axis_size = 2, r.out_axis_stride = 2; }));
-  EXPECT_FALSE(single_call_graph(0x1201, velt_graph_softmax_dynamic_params{0, {}, 2}, {})
-                   .accepts(velt_graph_softmax_dynamic_params{0, {}, 3}));
+  EXPECT_FALSE(single_call_graph(0x1201, velt_graph_softmax_dynamic_params{0, 0, {}, 2}, {})
+                   .accepts(velt_graph_softmax_dynamic_params{0, 0, {}, 3}));
 }
 
 }  // namespace
