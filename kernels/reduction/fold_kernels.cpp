@@ -285,8 +285,8 @@ template <class Op, class E>
 bool try_sum_slow_terms(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                         const fold_args& args) {
   if constexpr (slow_terms<Op>::exist && !std::is_same_v<E, integers<int32_t>>) {
-    constexpr size_t min_strided_columns = 16;
-    if (args.exp_shifts) return false;
+    constexpr size_t min_terms = 256, min_strided_columns = 16;          // fewer take longer in this way (measured)
+    if (args.exp_shifts || rows * columns * args.batch_count < min_terms) return false;
     const auto* const elements = static_cast<const typename E::type*>(in);
     const bool are_rows_contiguous = row_stride == static_cast<ptrdiff_t>(columns);
     if (args.batch_count > 1) {
