@@ -318,8 +318,11 @@ AliasDirection slice::alias_direction() const {
     const Tensor* root = storage_root(tensor);
     return root->is_function_input || root->is_function_output || tensor->is_constant();
   };
-  // With a stride of -1, the slice selects the same elements as with 1, and another operation reverses them.
-  const bool selects_ranges = std::ranges::all_of(stride, [](int64_t step) { return step == 1 || step == -1; });
+  // With a stride of -1, the slice selects the same elements as with 1, and another operation reverses them. That one
+  // can't work in place, so it needs a copy if an output of the function may share the memory of an input.
+  const bool can_reverse_view = owner->options()->shared_io.empty();
+  const bool selects_ranges = std::ranges::all_of(
+      stride, [=](int64_t step) { return step == 1 || (step == -1 && can_reverse_view); });
   if (has_dynamic_bounds() || !selects_ranges) return no_sharing;
   if (!has_fixed_storage(out)) return view_of_input;
   // The output can't be a view. The input can be a view of the output if its elements all fit there.

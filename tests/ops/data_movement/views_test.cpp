@@ -103,6 +103,13 @@ TEST(SharedPointers, ElementsThatAreReadLater) {
   }
 }
 
+TEST(SharedPointers, ReversedInput) {
+  text_model model("function main(x: fp32[?]) opset tza18 {"
+                   "y = slice_by_index(x: x, begin: [-1], end: [0], stride: [-1], end_mask: [true]) return y }",
+                   {.shared_io = {{"y", "x"}}});
+  EXPECT_EQ(model.run({{"x", {{3}, {1, 2, 3}}}})["y"].values, (std::vector<float>{3, 2, 1})) << model.error;
+}
+
 TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   const struct { int64_t begin, end, start0, count0, start1, count1; } cases[] = {
       {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
