@@ -264,7 +264,7 @@ class storage_sharing {
   // The view may have other strides than the tensor that it replaces. Returns whether all operations that use the
   // tensor support these strides. `op` is the operation that created the view.
   bool can_all_users_use_view(const Operation& op, const Tensor& tensor, const TensorView& view) const {
-    if (view.is_contiguous() && tensor.is_contiguous()) return true;
+    if (view.is_always_contiguous() && tensor.is_always_contiguous()) return true;
     return std::ranges::all_of(block_.find_users_and_producers(&tensor), [&](const Operation* user) {
       return user == &op || user->can_use_view(tensor, view);
     });

@@ -25,6 +25,18 @@ int64_t spanned_element_count(const Tensor& tensor) {
   return saturating_mul(tensor.shape[size_t(max_stride - tensor.strides.begin())], *max_stride);
 }
 
+// Returns the strides of a contiguous tensor. They are -1 if they depend on a dynamic size.
+size_list contiguous_strides(const size_list& sizes) {
+  size_list strides(sizes.size(), -1);
+  int64_t contiguous_stride = 1;
+  for (size_t i = sizes.size(); i-- > 0;) {
+    strides[i] = contiguous_stride;
+    if (sizes[i] < 0) break;
+    contiguous_stride = saturating_mul(contiguous_stride, sizes[i]);
+  }
+  return strides;
+}
+
 std::unique_ptr<Tensor> log_conversion_error(const char* message) {
   platform::log(message);
   return nullptr;
@@ -40,13 +52,7 @@ Tensor::Tensor(const Tensor& other)
 
 void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);
-  strides.assign(shape.size(), -1);
-  int64_t contiguous_stride = 1;
-  for (size_t i = shape.size(); i-- > 0;) {
-    strides[i] = contiguous_stride;
-    if (shape[i] < 0) return;
-    contiguous_stride = saturating_mul(contiguous_stride, shape[i]);
-  }
+  strides = contiguous_strides(shape);
 }
 
 bool Tensor::has_dynamic_shape() const {
@@ -67,6 +73,8 @@ int64_t Tensor::contiguous_extent(bool allow_dynamic_outermost) const {
   }
   return element_count;
 }
+
+bool Tensor::has_contiguous_dynamic_strides() const { return strides == contiguous_strides(shape); }
 
 int64_t Tensor::num_elements() const {
   if (has_dynamic_shape()) return -1;

@@ -71,6 +71,9 @@ class Tensor : public arena_allocated {
   //   another dynamic size, returns the number of elements inside that dimension.
   int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
+  // Whether the tensor is contiguous for all values of its dynamic sizes. A result with the sizes [?, ?, 4] is, although
+  // `is_contiguous` returns false, because the first stride is dynamic. A slice with these sizes may not be.
+  bool is_always_contiguous() const { return is_contiguous() || has_contiguous_dynamic_strides(); }
 
   // Return a copy without owner and id. Copies of a constant share its data. `clone` returns an object of the same
   // class, but a plain `Tensor` for states. `copy_as_plain_tensor` always returns a plain `Tensor`.
@@ -105,6 +108,8 @@ class Tensor : public arena_allocated {
 
  protected:
   Tensor(const Tensor& other);
+  // Whether the runtime sets the dynamic strides to those of a contiguous tensor.
+  virtual bool has_contiguous_dynamic_strides() const;
   small_string name_;
 
  private:
@@ -139,6 +144,9 @@ class TensorBuffer : public Tensor {
   bool is_buffer() const override { return true; }
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
+
+ protected:
+  bool has_contiguous_dynamic_strides() const override { return false; }
 };
 
 // A state of the model: a tensor that keeps its value between executions. Each write creates a new `MutableTensor`, the
@@ -160,6 +168,9 @@ class MutableTensor : public Tensor {
   uint64_t version() const { return version_; }
   // Adds a version after the newest one, and returns it. The subgraph of this tensor owns the new version.
   MutableTensor* add_version();
+
+ protected:
+  bool has_contiguous_dynamic_strides() const override { return false; }
 
  private:
   MutableTensor(const MutableTensor& previous, uint64_t version);
@@ -187,6 +198,12 @@ class TensorView : public Tensor {
   Tensor* target;
   uint64_t byte_offset;
   uint32_t view_chain_length = 1;    // number of views from this one to the tensor that owns the memory
+  // Whether the runtime will set the dynamic strides to those of a contiguous tensor, as for a reshape. Set by the
+  // operation that creates the view.
+  bool will_be_contiguous = false;
+
+ protected:
+  bool has_contiguous_dynamic_strides() const override { return will_be_contiguous; }
 };
 
 class TensorStringLiteral : public Tensor {

@@ -260,6 +260,7 @@ AliasDirection copy::alias_direction() const {
 // dimensions of size 1. For example, a view [2, 1, 3] of a packed tensor [2, 3] has the strides 3, 3 and 1.
 std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
+  view->will_be_contiguous = target->is_always_contiguous();
   if (view->rank() == target->rank()) {
     view->strides = target->strides;
     return view;

@@ -38,8 +38,10 @@ AliasDirection reshape_base::alias_direction() const {
 }
 
 std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
-  if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;
-  return TensorView::make_view_of(*tensor, target);
+  if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_always_contiguous()) return nullptr;
+  std::unique_ptr<TensorView> view = TensorView::make_view_of(*tensor, target);
+  view->will_be_contiguous = true;
+  return view;
 }
 
 void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {

@@ -108,7 +108,7 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[2, ?, 4], y: fp32[4, 5]", "(x, y)", "bij,jk->bik", "MATMUL_INTEL64_DYNAMIC"},
       {"x: fp32[2, 3, 4], y: fp32[4, 5, 6]", "(x, y)", "bij,jkl->bikl", "MATMUL_INTEL64"},
       {"x: fp32[1, ?, 4, 5], y: fp32[6, 4, 5]", "(x, y)", "bijk,ljk->bil",
-       "COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
+       "COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
       {"x: fp32[?, ?, 4], y: fp32[4, 5, 6]", "(x, y)", "bij,jkl->bikl", "EINSUM_TWO_INPUT"},
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},

@@ -101,18 +101,18 @@ constexpr rewrite_case cases[] = {
     {"RepeatedKeysOpen", "x: fp32[1, 6, ?, 32], y: fp32[1, 2, 1, ?, 32]",
      "t = tile(x: y, reps: [1, 1, 3, 1, 1]) h = reshape(x: t, shape: [1, 6, -1, 32]) "
      "k = transpose(x: h, perm: [0, 1, 3, 2]) p = matmul(x: x, y: k) return p",
-     "TILE_GENERIC COPY_RESHAPE_DYNAMIC TRANSPOSE2D_GENERIC_DYNAMIC MATMUL_INTEL64_DYNAMIC",
-     "COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_DYNAMIC"},
+     "TILE_GENERIC COPY_RESHAPE_ALIAS_DYNAMIC TRANSPOSE2D_GENERIC_DYNAMIC MATMUL_INTEL64_DYNAMIC",
+     "COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_DYNAMIC"},
     {"RepeatedKeysOfManyTexts", "x: fp32[?, 6, 5, 32], y: fp32[?, 2, 1, ?, 32]",
      "t = tile(x: y, reps: [1, 1, 3, 1, 1]) k = reshape(x: t, shape: [-1, 6, 0, 32]) "
      "p = matmul(x: x, y: k, transpose_y: true) return p",
-     "TILE_GENERIC COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC",
+     "TILE_GENERIC COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC",
      "COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_DYNAMIC"},
     {"NoKeysOfAllTextsInARow", "x: fp32[?, 6, 5, 32], y: fp32[?, 2, 1, ?, 32]",
      "t = tile(x: y, reps: [1, 1, 3, 1, 1]) k: fp32[?, 6, ?, 32] = reshape(x: t, shape: [1, 6, -1, 32]) "
      "p: fp32[?, 6, 5, ?] = matmul(x: x, y: k, transpose_y: true) return p",
-     "TILE_GENERIC COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC",
-     "TILE_GENERIC COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
+     "TILE_GENERIC COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC",
+     "TILE_GENERIC COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
     {"GatheredKeys", "x: fp32[2, 6, 5, 32], y: fp32[2, 2, 24, 32]",
      "k = gather(x: y, indices: [0, 0, 0, 1, 1, 1], axis: 1) p = matmul(x: x, y: k, transpose_y: true) return p",
      "GATHER MATMUL_INTEL64", "MATMUL_INTEL64"},
@@ -129,7 +129,8 @@ constexpr rewrite_case cases[] = {
     {"NoKeysOfSeveralRows", "x: fp32[1, 4, 5, 32], y: fp32[1, 2, 2, ?, 32]",
      "t = gather(x: y, indices: [0, 0, 1, 1], axis: 2) k = reshape(x: t, shape: [1, 4, -1, 32]) "
      "p = matmul(x: x, y: k, transpose_y: true) return p",
-     "GATHER COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC", "GATHER COPY_RESHAPE_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
+     "GATHER COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC",
+     "GATHER COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC"},
     {"NoNinthDimension", "x: fp32[1, 1, 1, 1, 1, 4, 5, 32], y: fp32[1, 1, 1, 1, 1, 2, 32, 24]",
      "k = gather(x: y, indices: [0, 0, 1, 1], axis: 5) p = matmul(x: x, y: k) return p", "GATHER MATMUL_INTEL64",
      "GATHER MATMUL_INTEL64"},
