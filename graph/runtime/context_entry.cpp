@@ -107,9 +107,10 @@ void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   const bool must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
   std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
+  std::vector<MemoryBlock>& callee_workspaces = context.state->callee_workspaces;
   // Reserve memory first, so that no exception can be thrown after some blocks were discarded.
-  const size_t max_block_count =
-      context.workspace_bindings.size() + context.subgraph_workspaces.size() + tensor_blocks.size();
+  const size_t max_block_count = context.workspace_bindings.size() + context.subgraph_workspaces.size() +
+                                 tensor_blocks.size() + callee_workspaces.size();
   if (must_keep_blocks) spare_blocks.reserve(spare_blocks.size() + max_block_count);
   const auto discard_block = [&](std::byte*& address) {
     if (!address) return;
@@ -126,6 +127,8 @@ void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   }
   for (TensorBlock& tensor_block : tensor_blocks) discard_block(tensor_block.block.address);
   tensor_blocks.clear();
+  for (MemoryBlock& block : callee_workspaces) discard_block(block.address);
+  callee_workspaces.clear();
   if (!is_builtin_allocator && !must_keep_blocks) allocator.release(allocator.context, allocator.context_size);
 }
 

@@ -198,6 +198,9 @@ struct ContextState {
   // the caller has passed.
   std::vector<OutputBlock> extra_output_blocks;
   std::vector<TensorBlock> tensor_blocks;
+  // Workspaces that called functions share. Functions at the same depth of a call tree never run at the same time, so
+  // there is one block for each depth. The first one is for the functions that the outermost function calls.
+  std::vector<MemoryBlock> callee_workspaces;
   std::vector<ReplacedAllocator> replaced_allocators;
   // Workspace blocks of replaced allocators. These allocators can't be released yet, because they have also allocated
   // outputs.

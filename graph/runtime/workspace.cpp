@@ -62,7 +62,7 @@ bool has_static_input_sizes(const GraphView& graph, const IR::SerializedFunction
 // A function that `CallTree` visits.
 struct VisitedFunction {
   Callee callee;
-  bool is_outermost;           // whether the user calls the function, not another function
+  size_t depth;                // 0 for the function that the user calls, 1 for those that it calls, and so on
   // Whether the input sizes of the function are known before the execution. For called functions, only sizes that were
   // deduced from the caller's shapes count, not those of a call by the user or of an earlier execution.
   bool has_known_sizes;
@@ -83,7 +83,7 @@ class CallTree {
     if (std::ranges::find(visited_, callee) != visited_.end())
       return report_error(context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
                           get_function_name(context, function));
-    const bool is_outermost = visited_.empty();
+    const bool is_outermost = depth_ == 0;
     // The current sizes of a called function only count if they were deduced from known sizes of its caller.
     const bool has_sizes_from_caller =
         caller_has_known_sizes && context.shape_sources[function.index] == shapes_from_calling_graph;
@@ -91,19 +91,22 @@ class CallTree {
     const bool has_known_sizes =
         uses_current_sizes ? has_known_input_sizes(context, function) : has_static_input_sizes(context, function);
     visited_.push_back(callee);
-    const VisitedFunction visited = {
-        .callee = callee, .is_outermost = is_outermost, .has_known_sizes = has_known_sizes};
+    const VisitedFunction visited = {.callee = callee, .depth = depth_, .has_known_sizes = has_known_sizes};
     if (visit_function(visited) != 0) return -1;
 
-    return for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
+    ++depth_;
+    const int result = for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
       const Callee next_callee = find_callee(context, call);
       if (!next_callee.function) return -1;
       return visit_functions(next_callee, visit_function, has_known_sizes);
     });
+    --depth_;
+    return result;
   }
 
  private:
   small_vector<Callee, 16> visited_;
+  size_t depth_ = 0;
 };
 
 // Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
@@ -111,7 +114,8 @@ class CallTree {
 // `IR::none` if the shapes of the outermost function aren't known.
 uint64_t initial_workspace_bytes(const VisitedFunction& visited) {
   if (visited.has_known_sizes) return get_function_workspace_bytes(*visited.callee.context, *visited.callee.function);
-  return visited.is_outermost ? IR::none : 0;
+  const bool is_outermost = visited.depth == 0;
+  return is_outermost ? IR::none : 0;
 }
 
 // Whether the last memory plan of a function can still be used if no size changes.
@@ -202,18 +206,77 @@ void set_workspace(GraphInternal& context, const IR::SerializedFunction& functio
   return report_error(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
 }
 
+// Gives all functions of a call tree memory that the library allocates. Functions at the same depth of the tree never
+// run at the same time. So they share a workspace, unless they belong to another context than the outermost function.
+class WorkspaceAllocator {
+ public:
+  explicit WorkspaceAllocator(const Callee& outermost) : outermost_(outermost) {}
+
+  // Returns 0 or -1.
+  int bind_functions() {
+    const auto bind = [&](const VisitedFunction& visited) { return bind_function(visited); };
+    if (CallTree().visit_functions(outermost_, bind) != 0) return -1;
+    const bool are_all_bound = required_bytes_.empty();
+    if (are_all_bound) return 0;
+    // A workspace may move when it grows, so all functions that share one are bound again.
+    grow_shared_workspaces();
+    return CallTree().visit_functions(outermost_, bind);
+  }
+
+ private:
+  // Leaves out a function if its shared workspace has to grow first, and stores the size that this function needs.
+  int bind_function(const VisitedFunction& visited) {
+    GraphInternal& context = *visited.callee.context;
+    const IR::SerializedFunction& function = *visited.callee.function;
+    const uint64_t needed_bytes = initial_workspace_bytes(visited);
+    if (needed_bytes == IR::none) return -1;
+    const bool may_share = visited.depth != 0 && needed_bytes != 0 && &context == outermost_.context;
+    if (!may_share) {
+      const bool is_bound = have_workspaces_grown_;
+      return is_bound ? 0 : allocate_function_workspace(context, function, needed_bytes);
+    }
+
+    std::vector<MemoryBlock>& shared_workspaces = context.state->callee_workspaces;
+    if (shared_workspaces.size() < visited.depth) shared_workspaces.resize(visited.depth);
+    const MemoryBlock& workspace = shared_workspaces[visited.depth - 1];
+    if (workspace.size < needed_bytes) {
+      // If there wasn't enough memory, try it without sharing. The function may then be planned for smaller sizes.
+      if (have_workspaces_grown_) return allocate_function_workspace(context, function, needed_bytes);
+      while (required_bytes_.size() < visited.depth) required_bytes_.push_back(0);
+      uint64_t& required_bytes = required_bytes_[visited.depth - 1];
+      required_bytes = std::max(required_bytes, needed_bytes);
+      return 0;
+    }
+    std::byte* const allocated_block = get_workspace_binding(context, function).allocated_block;
+    set_workspace(context, function,
+                  {.address = workspace.address, .size = workspace.size, .allocated_block = allocated_block});
+    return 0;
+  }
+
+  void grow_shared_workspaces() {
+    GraphInternal& context = *outermost_.context;
+    for (size_t i = 0; i < required_bytes_.size(); ++i)
+      reallocate_workspace(context, context.state->callee_workspaces[i], required_bytes_[i]);
+    have_workspaces_grown_ = true;
+  }
+
+  const Callee& outermost_;
+  // For each depth, beginning with 1, the size that the shared workspace needs, or 0 if it is large enough.
+  small_vector<uint64_t, 16> required_bytes_;
+  bool have_workspaces_grown_ = false;
+};
+
 // Divides the caller's memory among the functions of a call tree. The workspace of each function begins at a page.
 // `get_function_workspace_size` tells callers how much memory they must pass, so it must add up the same sizes in the
 // same order.
 class WorkspaceDivider {
  public:
-  // If `workspace` is null, all functions get memory from their context's allocator instead.
   WorkspaceDivider(void* workspace, uint64_t size)
       : next_address_(static_cast<std::byte*>(workspace)), remaining_bytes_(size) {}
 
   // Gives a function of a call tree its workspace: the next part of the memory that the caller has passed. Each part
-  // begins at a page. Allocates memory instead if the caller has passed none, or if the function needs more now than
-  // the library has told the caller. Returns 0 or -1.
+  // begins at a page. Allocates memory instead if the function needs more now than the library has told the caller.
+  // Returns 0 or -1.
   int bind_function(const VisitedFunction& visited) {
     GraphInternal& context = *visited.callee.context;
     const IR::SerializedFunction& function = *visited.callee.function;
@@ -222,7 +285,7 @@ class WorkspaceDivider {
     // The number of bytes up to the next page.
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address_) % page_size;
     const bool is_too_small = remaining_bytes_ < needed_bytes + padding;
-    if (!next_address_ || (is_too_small && may_exceed_reported_size(context, function)))
+    if (is_too_small && may_exceed_reported_size(context, function))
       return allocate_function_workspace(context, function, needed_bytes);
 
     // A function that needs no memory also fits if the padding doesn't.
@@ -408,9 +471,13 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
                                 const IR::SerializedFunction& function) {
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
-  WorkspaceDivider divider(workspace, size);
-  return CallTree().visit_functions({&context, &function},
-                                    [&](const VisitedFunction& visited) { return divider.bind_function(visited); });
+  const Callee outermost = {.context = &context, .function = &function};
+  if (workspace) {
+    WorkspaceDivider divider(workspace, size);
+    return CallTree().visit_functions(outermost,
+                                      [&](const VisitedFunction& visited) { return divider.bind_function(visited); });
+  }
+  return WorkspaceAllocator(outermost).bind_functions();
 }
 
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function) {

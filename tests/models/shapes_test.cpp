@@ -409,23 +409,25 @@ TEST(Shapes, EachRunFindsSizesOfItsOwn) {
   for (const auto& [x, y] : runs) EXPECT_EQ(model.run({{"x", x}, {"w", {{1}, {7}}}})["y"], y) << model.error;
 }
 
+// An allocator for workspaces that fails once, after `before_failure` calls.
+struct Memory {
+  int before_failure = 0;
+  std::vector<void*> blocks = {};
+  static int reallocate(void* self, size_t, void** address, size_t alignment, size_t size) {
+    Memory& memory = *static_cast<Memory*>(self);
+    if (memory.before_failure-- == 0) return -1;
+    *address = std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
+    memory.blocks.push_back(*address);
+    return 0;
+  }
+  static void release(void* self, size_t) {
+    for (void* block : std::exchange(static_cast<Memory*>(self)->blocks, {})) std::free(block);
+  }
+};
+
 // If the memory of a part can't be allocated, its tensors have no addresses, although they were planned. The next
 // execution has to allocate that memory.
 TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
-  struct Memory {
-    int before_failure = 0;
-    std::vector<void*> blocks = {};
-    static int reallocate(void* self, size_t, void** address, size_t alignment, size_t size) {
-      Memory& memory = *static_cast<Memory*>(self);
-      if (memory.before_failure-- == 0) return -1;
-      *address = std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
-      memory.blocks.push_back(*address);
-      return 0;
-    }
-    static void release(void* self, size_t) {
-      for (void* block : std::exchange(static_cast<Memory*>(self)->blocks, {})) std::free(block);
-    }
-  };
   const fp32_tensor few{{1}, {2}}, many{{4000}, std::vector<float>(4000, 2)};
   for (int failing = 0; failing < 4; ++failing) {
     Memory memory{-1};
@@ -439,6 +441,25 @@ TEST(Shapes, RunsGoOnAfterOneWithoutMemory) {
     memory.before_failure = -1;
     EXPECT_EQ(model.run({{"x", many}})["y"], (fp32_tensor{{4000}, std::vector<float>(4000, 4)})) << model.error;
   }
+}
+
+// Functions that are called one after another share a workspace, which grows for the largest of them.
+TEST(Shapes, CalledFunctionsShareMemory) {
+  Memory memory{-1};
+  text_model model(R"(
+    function first(x: fp32[?]) opset tza18 { r = reverse(x: x) y = add(x: r, y: x) return y }
+    function second(x: fp32[?]) opset tza18 {
+      c = concat(values: (x, x), axis: 0) r = reverse(x: c) s = reduce_sum(x: r) y = add(x: x, y: s) return y }
+    function third(x: fp32[?]) opset tza18 { r = reverse(x: x) y = add(x: r, y: x) return y }
+    function main(x: fp32[?]) opset tza18 {
+      a: fp32[?] = call(x: x) with (function: "first") b: fp32[?] = call(x: a) with (function: "second")
+      y: fp32[?] = call(x: b) with (function: "third") return y })");
+  VELTGraphContextSetWorkspaceAllocationCallback_v2(model.context(), Memory::reallocate, Memory::release, 0, &memory);
+  const fp32_tensor few{{2}, {1, 2}}, many{{4000}, std::vector<float>(4000, 1)};
+  EXPECT_EQ(model.run({{"x", few}})["y"], (fp32_tensor{{2}, {30, 30}})) << model.error;
+  EXPECT_EQ(memory.blocks.size(), 2);                    // one for `main`, and one for all others
+  EXPECT_EQ(model.run({{"x", many}})["y"], (fp32_tensor{{4000}, std::vector<float>(4000, 32004)})) << model.error;
+  EXPECT_EQ(model.run({{"x", few}})["y"], (fp32_tensor{{2}, {30, 30}})) << model.error;
 }
 
 // A model may declare all sizes of a tensor that is computed from tensors with dynamic sizes.
