@@ -18,6 +18,25 @@
 
 namespace velt {
 
+invalid_index_policy decode_index_policy(uint32_t index_policy_code) {
+  constexpr invalid_index_policy policies[] = {invalid_index_policy::wrap_or_use_first, invalid_index_policy::reject,
+                                               invalid_index_policy::use_first};
+  return policies[index_policy_code];
+}
+
+std::optional<access_plan> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
+                                               int32_t batch_dims) {
+  // As unsigned numbers, negative values are larger than any rank, and the functions below reject them.
+  const auto axis_index = static_cast<size_t>(axis);
+  const auto batch_rank = static_cast<size_t>(batch_dims);
+  switch (form) {
+    case index_form::slices: return plan_slice_access(tensors, axis_index, batch_rank);
+    case index_form::elements: return plan_element_access(tensors, axis_index);
+    case index_form::tuples: break;
+  }
+  return plan_tuple_access(tensors, batch_rank);
+}
+
 // --- Operands ------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -29,12 +48,6 @@ bool is_index_type(VELTDataType type) {
   static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                            VELTDataTypeUInt16};
   return std::ranges::count(types, type) != 0;
-}
-
-constexpr invalid_index_policy decode_index_policy(uint32_t code) {
-  constexpr invalid_index_policy policies[] = {invalid_index_policy::wrap_or_use_first, invalid_index_policy::reject,
-                                               invalid_index_policy::use_first};
-  return policies[code];
 }
 
 // Returns the indices of a gather or scatter as a view without data. They are the second input, or constants that are
@@ -68,19 +81,6 @@ template <class Params> shape infer_index_shape(const ShapeCall& call, const Par
     if (!is_single_list_index) return tensor_shape;
   }
   return params.scalar_indices == 1 ? shape{} : shape{index_count};
-}
-
-std::optional<access_plan> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
-                                               int32_t batch_dims) {
-  // As unsigned numbers, negative values are larger than any rank, and the functions below reject them.
-  const auto axis_index = static_cast<size_t>(axis);
-  const auto batch_rank = static_cast<size_t>(batch_dims);
-  switch (form) {
-    case index_form::slices: return plan_slice_access(tensors, axis_index, batch_rank);
-    case index_form::elements: return plan_element_access(tensors, axis_index);
-    case index_form::tuples: break;
-  }
-  return plan_tuple_access(tensors, batch_rank);
 }
 
 // Tells which operands a gather or scatter accesses. Operand numbers count the outputs first, then the inputs.

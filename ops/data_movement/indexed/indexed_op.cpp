@@ -1,5 +1,6 @@
 #include "ops/data_movement/indexed/indexed_op.h"
 
+#include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/indexed/indexed_exec.h"
@@ -42,6 +43,28 @@ const char* gather_name(index_form form, index_check check) {
   return "gather_nd";
 }
 
+struct folded_gather_params : ComparableParams<folded_gather_params> {
+  explicit folded_gather_params(const gather& op)
+      : form(op.form),
+        axis(op.axis),
+        batch_dims(op.batch_dims),
+        index_policy(decode_index_policy(static_cast<uint32_t>(op.check))) {}
+  index_form form;
+  int32_t axis, batch_dims;
+  invalid_index_policy index_policy;
+  bool operator==(const folded_gather_params&) const = default;
+};
+
+// Computes the elements that constant indices select from a constant, when the graph is written.
+bool generate_gathered_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                                const GeneratorParams* params) {
+  const auto& gather_params = static_cast<const folded_gather_params&>(*params);
+  const view indexed = view_of(inputs[0]), indices = view_of(inputs[1]), gathered = view_of(output);
+  const indexed_tensors tensors = {.indexed = indexed, .indices = indices, .gathered = gathered};
+  const auto plan = plan_access_of_form(gather_params.form, tensors, gather_params.axis, gather_params.batch_dims);
+  return plan && copy_selected_slices(*plan, tensors, gather_params.index_policy, gathered_side) == 0;
+}
+
 }  // namespace
 
 indexed_op::indexed_op(std::string_view name) : form(form_of_operator(name)) {}
@@ -73,6 +96,18 @@ int gather::validate() {
   const std::string error_text =
       infer_gather_shape(form, shape_of(*in), shape_of(*indices), axis, batch_dims, result);
   return check_inferred_shape(*this, error_text, result, *out);
+}
+
+// An index that is rejected must be an error of the execution, not of the compilation.
+bool gather::can_constexpr_replace() const {
+  const invalid_index_policy index_policy = folded_gather_params(*this).index_policy;
+  const bool selects_from_empty_tensor = input("input")->num_elements() == 0;
+  return !can_reject_indices(index_policy) && !selects_from_empty_tensor && !output("output")->has_dynamic_shape();
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> gather::constexpr_replace_op() const {
+  return fold_to_constant(*this, "gathered_literal(of:" + input("input")->name() + ")", generate_gathered_constant,
+                          {"input", "indices"}, std::make_shared<folded_gather_params>(*this));
 }
 
 int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {

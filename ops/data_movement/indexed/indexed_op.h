@@ -35,6 +35,8 @@ class gather : public indexed_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool can_constexpr_replace() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 

@@ -68,6 +68,10 @@ TEST(Kernels, DoNoWorkTwice) {
           old = read_state(input: s) new = scatter(data: old, indices: i, updates: x, axis: 0, mode: "update")
           write_state(input: s, data: new) y = abs(x: new) return y })",
                 "SCATTER ARITHMETIC_UNARY"},
+               {R"((x: fp32[2, 2]) opset tza18 {
+          const t = fp32[3]{1, 2, 3} const i = int32[2, 2]{2, 0, -1, 1} a = gather(x: t, indices: i) b = add(x: x, y: a)
+          return b })",
+                "ARITHMETIC_BINARY"},                     // gathers of constants are constants
                {R"((x: fp32[?, 64], y: fp32[?]) opset tza18 {
           s = shape(x: x) a = fill(shape: s, value: 2.0) b: fp32[?, ?] = reshape(x: y, shape: s) return a, b })",
                 "MISC_FILL_LIKE_DYNAMIC COPY_RESHAPE_LIKE_DYNAMIC"},
