@@ -71,7 +71,7 @@ class Tensor : public arena_allocated {
   //   another dynamic size, returns the number of elements inside that dimension.
   int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
-  // Whether the tensor is contiguous for all values of its dynamic sizes. A result with the sizes [?, ?, 4] is, although
+  // Whether the tensor is contiguous for all values of its dynamic sizes. A result with the sizes [?, ?, 4] is, though
   // `is_contiguous` returns false, because the first stride is dynamic. A slice with these sizes may not be.
   bool is_always_contiguous() const { return is_contiguous() || has_contiguous_dynamic_strides(); }
 

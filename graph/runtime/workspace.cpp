@@ -224,32 +224,34 @@ class WorkspaceAllocator {
   }
 
  private:
-  // Leaves out a function if its shared workspace has to grow first, and stores the size that this function needs.
   int bind_function(const VisitedFunction& visited) {
     GraphInternal& context = *visited.callee.context;
-    const IR::SerializedFunction& function = *visited.callee.function;
     const uint64_t needed_bytes = initial_workspace_bytes(visited);
     if (needed_bytes == IR::none) return -1;
     const bool may_share = visited.depth != 0 && needed_bytes != 0 && &context == outermost_.context;
-    if (!may_share) {
-      const bool is_bound = have_workspaces_grown_;
-      return is_bound ? 0 : allocate_function_workspace(context, function, needed_bytes);
-    }
+    if (may_share) return bind_to_shared_workspace(visited, needed_bytes);
+    const bool is_bound = have_workspaces_grown_;
+    return is_bound ? 0 : allocate_function_workspace(context, *visited.callee.function, needed_bytes);
+  }
 
+  // Lets a function use the workspace of its depth. If this is too small, only records that it has to grow.
+  int bind_to_shared_workspace(const VisitedFunction& visited, uint64_t needed_bytes) {
+    GraphInternal& context = *visited.callee.context;
+    const IR::SerializedFunction& function = *visited.callee.function;
     std::vector<MemoryBlock>& shared_workspaces = context.state->callee_workspaces;
     if (shared_workspaces.size() < visited.depth) shared_workspaces.resize(visited.depth);
     const MemoryBlock& workspace = shared_workspaces[visited.depth - 1];
-    if (workspace.size < needed_bytes) {
-      // If there wasn't enough memory, try it without sharing. The function may then be planned for smaller sizes.
-      if (have_workspaces_grown_) return allocate_function_workspace(context, function, needed_bytes);
-      while (required_bytes_.size() < visited.depth) required_bytes_.push_back(0);
-      uint64_t& required_bytes = required_bytes_[visited.depth - 1];
-      required_bytes = std::max(required_bytes, needed_bytes);
+    if (workspace.size >= needed_bytes) {
+      std::byte* const allocated_block = get_workspace_binding(context, function).allocated_block;
+      set_workspace(context, function,
+                    {.address = workspace.address, .size = workspace.size, .allocated_block = allocated_block});
       return 0;
     }
-    std::byte* const allocated_block = get_workspace_binding(context, function).allocated_block;
-    set_workspace(context, function,
-                  {.address = workspace.address, .size = workspace.size, .allocated_block = allocated_block});
+    // If there wasn't enough memory to grow, the function gets its own workspace, for which it may be planned again.
+    if (have_workspaces_grown_) return allocate_function_workspace(context, function, needed_bytes);
+    while (required_bytes_.size() < visited.depth) required_bytes_.push_back(0);
+    uint64_t& required_bytes = required_bytes_[visited.depth - 1];
+    required_bytes = std::max(required_bytes, needed_bytes);
     return 0;
   }
 

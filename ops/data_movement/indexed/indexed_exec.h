@@ -23,8 +23,8 @@ struct indexed_operands {
 };
 indexed_operands load_gather_operands(const OpCall& call);
 
-// Plans how to access the slices or elements that the indices select. Returns nullopt if the shapes of the tensors don't
-// match. `axis` isn't used for tuples, and `batch_dims` isn't used for elements.
+// Plans how to access the slices or elements that the indices select. Returns nullopt if the shapes of the tensors
+// don't match. `axis` isn't used for tuples, and `batch_dims` isn't used for elements.
 std::optional<access_plan> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
                                                int32_t batch_dims);
 // Returns what happens to an index that is out of range, from a field of the operation's parameters.
