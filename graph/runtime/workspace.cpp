@@ -206,67 +206,86 @@ void set_workspace(GraphInternal& context, const IR::SerializedFunction& functio
   return report_error(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
 }
 
-// Gives all functions of a call tree memory that the library allocates. Functions at the same depth of the tree never
-// run at the same time. So they share a workspace, unless they belong to another context than the outermost function.
-class WorkspaceAllocator {
+// Gives all functions that a function calls, directly or indirectly, memory of their context's allocator. Functions at
+// the same depth of the call tree never run at the same time. So they share a workspace, unless they belong to another
+// context than the outermost function.
+//
+// Asks the allocator for each workspace in each execution, even if the last one was large enough: the user's allocator
+// may return other memory every time.
+class CalleeWorkspaces {
  public:
-  explicit WorkspaceAllocator(const Callee& outermost) : outermost_(outermost) {}
+  explicit CalleeWorkspaces(GraphInternal& context) : context_(context) {}
 
-  // Returns 0 or -1.
-  int bind_functions() {
-    const auto bind = [&](const VisitedFunction& visited) { return bind_function(visited); };
-    if (CallTree().visit_functions(outermost_, bind) != 0) return -1;
-    const bool are_all_bound = required_bytes_.empty();
-    if (are_all_bound) return 0;
-    // A workspace may move when it grows, so all functions that share one are bound again.
-    grow_shared_workspaces();
-    return CallTree().visit_functions(outermost_, bind);
-  }
-
- private:
-  int bind_function(const VisitedFunction& visited) {
-    GraphInternal& context = *visited.callee.context;
-    const uint64_t needed_bytes = initial_workspace_bytes(visited);
-    if (needed_bytes == IR::none) return -1;
-    const bool may_share = visited.depth != 0 && needed_bytes != 0 && &context == outermost_.context;
-    if (may_share) return bind_to_shared_workspace(visited, needed_bytes);
-    const bool is_bound = have_workspaces_grown_;
-    return is_bound ? 0 : allocate_function_workspace(context, *visited.callee.function, needed_bytes);
-  }
-
-  // Lets a function use the workspace of its depth. If this is too small, only records that it has to grow.
-  int bind_to_shared_workspace(const VisitedFunction& visited, uint64_t needed_bytes) {
-    GraphInternal& context = *visited.callee.context;
-    const IR::SerializedFunction& function = *visited.callee.function;
-    std::vector<MemoryBlock>& shared_workspaces = context.state->callee_workspaces;
-    if (shared_workspaces.size() < visited.depth) shared_workspaces.resize(visited.depth);
-    const MemoryBlock& workspace = shared_workspaces[visited.depth - 1];
-    if (workspace.size >= needed_bytes) {
-      std::byte* const allocated_block = get_workspace_binding(context, function).allocated_block;
-      set_workspace(context, function,
-                    {.address = workspace.address, .size = workspace.size, .allocated_block = allocated_block});
-      return 0;
-    }
-    // If there wasn't enough memory to grow, the function gets its own workspace, for which it may be planned again.
-    if (have_workspaces_grown_) return allocate_function_workspace(context, function, needed_bytes);
-    while (required_bytes_.size() < visited.depth) required_bytes_.push_back(0);
-    uint64_t& required_bytes = required_bytes_[visited.depth - 1];
-    required_bytes = std::max(required_bytes, needed_bytes);
+  // Returns 0 or -1. Not inlined, because this would slow down the execution of functions that call no others.
+  [[gnu::noinline]] int allocate(const IR::SerializedFunction& outermost) {
+    const auto allocate_unless_shared = [&](const VisitedFunction& visited) {
+      const bool is_outermost = visited.depth == 0;
+      return is_outermost ? 0 : allocate_unless_shared_workspace(visited);
+    };
+    if (CallTree().visit_functions({&context_, &outermost}, allocate_unless_shared) != 0) return -1;
+    allocate_shared_workspaces();
+    for (const SharingFunction& sharing_function : sharing_functions_)
+      if (bind_to_shared_workspace(sharing_function) != 0) return -1;
     return 0;
   }
 
-  void grow_shared_workspaces() {
-    GraphInternal& context = *outermost_.context;
-    for (size_t i = 0; i < required_bytes_.size(); ++i)
-      reallocate_workspace(context, context.state->callee_workspaces[i], required_bytes_[i]);
-    have_workspaces_grown_ = true;
+ private:
+  struct SharingFunction {
+    const IR::SerializedFunction* function;
+    uint64_t needed_bytes;
+    size_t workspace;              // index in `callee_workspaces`
+  };
+
+  // Adds a function that shares its workspace to `sharing_functions_`: how large this has to be is only known when all
+  // functions have been visited. Gives any other function its workspace at once. Returns 0 or -1.
+  int allocate_unless_shared_workspace(const VisitedFunction& visited) {
+    GraphInternal& context = *visited.callee.context;
+    const IR::SerializedFunction& function = *visited.callee.function;
+    const uint64_t needed_bytes = initial_workspace_bytes(visited);
+    if (needed_bytes == IR::none) return -1;
+    const bool is_shared = needed_bytes != 0 && &context == &context_;
+    if (!is_shared) return allocate_function_workspace(context, function, needed_bytes);
+
+    const size_t workspace = visited.depth - 1;
+    sharing_functions_.push_back({.function = &function, .needed_bytes = needed_bytes, .workspace = workspace});
+    if (shared_bytes_.size() <= workspace) shared_bytes_.resize(workspace + 1);
+    shared_bytes_[workspace] = std::max(shared_bytes_[workspace], needed_bytes);
+    return 0;
   }
 
-  const Callee& outermost_;
-  // For each depth, beginning with 1, the size that the shared workspace needs, or 0 if it is large enough.
-  small_vector<uint64_t, 16> required_bytes_;
-  bool have_workspaces_grown_ = false;
+  // A workspace that can't be allocated gets the size 0.
+  void allocate_shared_workspaces() {
+    std::vector<MemoryBlock>& workspaces = context_.state->callee_workspaces;
+    if (workspaces.size() < shared_bytes_.size()) workspaces.resize(shared_bytes_.size());
+    for (size_t i = 0; i < shared_bytes_.size(); ++i) reallocate_workspace(context_, workspaces[i], shared_bytes_[i]);
+  }
+
+  // Returns 0 or -1.
+  int bind_to_shared_workspace(const SharingFunction& sharing_function) {
+    const auto& [function, needed_bytes, workspace] = sharing_function;
+    const MemoryBlock& block = context_.state->callee_workspaces[workspace];
+    // Without enough memory for the largest function, each one gets its own workspace, and may be planned again for it.
+    if (block.size < needed_bytes) return allocate_function_workspace(context_, *function, needed_bytes);
+    std::byte* const allocated_block = get_workspace_binding(context_, *function).allocated_block;
+    set_workspace(context_, *function,
+                  {.address = block.address, .size = block.size, .allocated_block = allocated_block});
+    return 0;
+  }
+
+  GraphInternal& context_;                           // that of the outermost function
+  small_vector<SharingFunction, 16> sharing_functions_;
+  small_vector<uint64_t, 8> shared_bytes_;           // the size that each workspace in `callee_workspaces` needs
 };
+
+// Gives a function that the user calls, and all functions that it calls, memory of their context's allocator. Returns 0
+// or -1.
+int allocate_workspaces(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (!has_known_input_sizes(context, function)) return -1;
+  const uint64_t needed_bytes = get_function_workspace_bytes(context, function);
+  if (needed_bytes == IR::none || allocate_function_workspace(context, function, needed_bytes) != 0) return -1;
+  const bool calls_functions = get_first_callee_name(context, function) != nullptr;
+  return calls_functions ? CalleeWorkspaces(context).allocate(function) : 0;
+}
 
 // Divides the caller's memory among the functions of a call tree. The workspace of each function begins at a page.
 // `get_function_workspace_size` tells callers how much memory they must pass, so it must add up the same sizes in the
@@ -473,13 +492,10 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
                                 const IR::SerializedFunction& function) {
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
-  const Callee outermost = {.context = &context, .function = &function};
-  if (workspace) {
-    WorkspaceDivider divider(workspace, size);
-    return CallTree().visit_functions(outermost,
-                                      [&](const VisitedFunction& visited) { return divider.bind_function(visited); });
-  }
-  return WorkspaceAllocator(outermost).bind_functions();
+  if (!workspace) return allocate_workspaces(context, function);
+  WorkspaceDivider divider(workspace, size);
+  return CallTree().visit_functions({&context, &function},
+                                    [&](const VisitedFunction& visited) { return divider.bind_function(visited); });
 }
 
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function) {

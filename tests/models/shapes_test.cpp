@@ -459,7 +459,9 @@ TEST(Shapes, CalledFunctionsShareMemory) {
   EXPECT_EQ(model.run({{"x", few}})["y"], (fp32_tensor{{2}, {30, 30}})) << model.error;
   EXPECT_EQ(memory.blocks.size(), 2);                    // one for `main`, and one for all others
   EXPECT_EQ(model.run({{"x", many}})["y"], (fp32_tensor{{4000}, std::vector<float>(4000, 32004)})) << model.error;
+  Memory::release(&memory, 0);                           // the next execution gets other memory
   EXPECT_EQ(model.run({{"x", few}})["y"], (fp32_tensor{{2}, {30, 30}})) << model.error;
+  EXPECT_EQ(memory.blocks.size(), 2);
 }
 
 // A model may declare all sizes of a tensor that is computed from tensors with dynamic sizes.
