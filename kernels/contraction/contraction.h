@@ -46,14 +46,14 @@ struct contraction_dimension {
 };
 
 // The loops that compute a contraction.
-// - If `is_matrix_product`, only operand a varies along `row_dim`, and only operand b varies along `column_dim`. So
-//   each loaded element is used for many results.
-// - Otherwise, there is a single column, and `row_dim` is a contiguous dimension if possible.
+// - If `column_dim` has several elements, or if `uses_gemm`, this is a matrix product: only operand a varies along
+//   `row_dim`, and only operand b varies along `column_dim`. So each loaded element is used for many results.
+// - Otherwise, each result along `row_dim` is a sum of its own.
 struct contraction_plan {
   contraction_params params;                 // without the dimensions below
   bool is_supported = false;                 // whether the element types are
   bool has_results = false;                  // otherwise, there is nothing to compute
-  bool is_matrix_product = false, uses_gemm = false, has_swapped_operands = false;
+  bool uses_gemm = false, has_swapped_operands = false;
   // If `gemm` computes the sums, `inner_dim` is the summed dimension of the matrix product. Otherwise, its size is 1.
   contraction_dimension row_dim = {}, column_dim = {}, inner_dim = {};
   // Loops over output dimensions with stride 0: the results at all their positions are added to the same elements. The
@@ -63,6 +63,9 @@ struct contraction_plan {
   // then the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops
   // have `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
   size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
+  // Sums of 2^16 terms or more are split into partial sums. `splits_few_sums_after_loops` tells where, for a tile of
+  // less than 8 rows.
+  bool has_long_sums = false, splits_few_sums_after_loops = false;
 
   // Returns the loops over the output dimensions other than `row_dim` and `column_dim`.
   const loop_nest<3>& batch() const { return params.output_nest; }

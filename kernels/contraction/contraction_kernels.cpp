@@ -4,92 +4,281 @@
 #include "kernels/simd/shuffle.h"
 
 #include <algorithm>
+#include <type_traits>
 
 namespace velt::VELT_ISA {
 namespace {
 
-// Adds products to `Registers` registers of sums. Several registers are interleaved, since each addition waits for the
-// previous one to the same register.
-template <class Accumulator, size_t Registers>
-void multiply_accumulate(float* sums, const float* x, const float* y, size_t term_count, size_t term_stride) {
-  lanes accumulators[Registers];
-  for (size_t r = 0; r < Registers; ++r) accumulators[r] = lanes::load(sums + 8 * r);
-  for (size_t term = 0; term < term_count; ++term, x += term_stride, y += term_stride)
-    for (size_t r = 0; r < Registers; ++r)
-      accumulators[r] = Accumulator::round(accumulators[r] + lanes::load(x + 8 * r) * lanes::load(y + 8 * r));
-  for (size_t r = 0; r < Registers; ++r) accumulators[r].store(sums + 8 * r);
-}
-
-template <class Accumulator>
-void multiply_accumulate(float* sums, const float* x, const float* y, size_t term_count, size_t term_stride,
-                         size_t sum_count) {
-  size_t i = 0;
-  for (; i + 32 <= sum_count; i += 32)
-    multiply_accumulate<Accumulator, 4>(sums + i, x + i, y + i, term_count, term_stride);
-  for (; i < sum_count; i += 8) multiply_accumulate<Accumulator, 1>(sums + i, x + i, y + i, term_count, term_stride);
-}
-
-// Adds the products of corresponding elements to a single sum, in order.
-template <class X, class Y>
-float add_products(float sum, const typename X::type* x, ptrdiff_t x_stride, const typename Y::type* y,
-                   ptrdiff_t y_stride, size_t term_count) {
-  for (size_t term = 0; term < term_count; ++term, x += x_stride, y += y_stride) sum += to_float(*x) * to_float(*y);
-  return sum;
-}
-
-// Adds up to eight dot products of contiguous terms to the sums. Multiplies eight terms of each row at a time, and
-// transposes the products, so that each row is a lane, and its products are added in order. Lanes without a row compute
-// the last one again. More rows at a time would need so many cache lines that rows of 4096 bytes evict each other. Not
-// inlined, because saving registers would slow down calls for a single short row.
-template <class X, class Y>
-[[gnu::noinline]] void add_contiguous_dot_products(float* sums, size_t row_count, strided_operand a, strided_operand b,
-                                                   size_t term_count) {
-  const typename X::type* x_rows[8];
-  const typename Y::type* y_rows[8];
-  alignas(32) float row_sums[8];
-  for (size_t r = 0; r < 8; ++r) {
-    const size_t row = std::min(r, row_count - 1);
-    x_rows[r] = static_cast<const typename X::type*>(a.data) + static_cast<ptrdiff_t>(row) * a.row_stride;
-    y_rows[r] = static_cast<const typename Y::type*>(b.data) + static_cast<ptrdiff_t>(row) * b.row_stride;
-    row_sums[r] = sums[row];
-  }
-  lanes lane_sums = lanes::load(row_sums);
-  size_t term = 0;
-  for (; term + 8 <= term_count; term += 8) {
-    lanes products[8];
-    for (size_t r = 0; r < 8; ++r) products[r] = X::load(x_rows[r] + term) * Y::load(y_rows[r] + term);
-    transpose(products);
-    for (const lanes& product : products) lane_sums = lane_sums + product;
-  }
-  lane_sums.store(row_sums);
-  for (size_t r = 0; r < row_count; ++r)
-    sums[r] = add_products<X, Y>(row_sums[r], x_rows[r] + term, 1, y_rows[r] + term, 1, term_count - term);
-}
-
-template <class X, class Y>
-void add_row_dot_products(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
-  // From this number of rows on, eight lanes are faster than adding the products one by one.
-#ifdef __AVX__
-  // Converting 16-bit elements one by one takes so long that eight lanes are faster even for a single row.
-  constexpr bool converts_elements = sizeof(typename X::type) == 2 || sizeof(typename Y::type) == 2;
-  constexpr size_t min_rows = converts_elements ? 1 : 2;
-#else
-  constexpr size_t min_rows = 4;                 // a row has two registers, and converting fp16 takes many instructions
+// Converts a single element. `to_float` contains no instruction for halves, since all builds share it.
+template <class T> float element_to_float(T x) {
+#ifdef __F16C__
+  if constexpr (std::is_same_v<T, half>) return _cvtsh_ss(x.bits);
 #endif
-  const bool has_contiguous_terms = a.term_stride == 1 && b.term_stride == 1 && term_count >= 8;
-  const auto* x_row = static_cast<const typename X::type*>(a.data);
-  const auto* y_row = static_cast<const typename Y::type*>(b.data);
-  size_t i = 0;
-  while (has_contiguous_terms && sum_count - i >= min_rows) {
-    const size_t row_count = std::min<size_t>(sum_count - i, 8);
-    add_contiguous_dot_products<X, Y>(sums + i, row_count, {x_row, a.row_stride, 1}, {y_row, b.row_stride, 1},
-                                      term_count);
-    i += row_count;
-    x_row += static_cast<ptrdiff_t>(row_count) * a.row_stride;
-    y_row += static_cast<ptrdiff_t>(row_count) * b.row_stride;
+  return to_float(x);
+}
+
+// Returns the first term of a sum.
+template <class Element> const typename Element::type* first_term(const summed_operand& x, size_t sum) {
+  return static_cast<const typename Element::type*>(x.data) + static_cast<ptrdiff_t>(sum) * x.sum_stride;
+}
+template <class Element> summed_operand skip_sums(const summed_operand& x, size_t sum_count) {
+  summed_operand remaining_sums = x;
+  remaining_sums.data = first_term<Element>(x, sum_count);
+  return remaining_sums;
+}
+
+// --- Adjacent elements ----------------------------------------------------------------------------------------------
+
+// Readers that load the elements of eight adjacent sums, from sum i on. The elements are contiguous, or there is a
+// single one that all sums share.
+template <class Element> struct contiguous_elements {
+  using type = typename Element::type;
+  static lanes load(const type* data, size_t i) { return Element::load(data + i); }
+};
+template <class Element> struct shared_element {
+  using type = typename Element::type;
+  static lanes load(const type* data, size_t) { return lanes(element_to_float(*data)); }
+};
+
+// Adds all products to `sum_count` sums, which are kept in registers. Several registers are interleaved, since each
+// addition waits for the previous one to the same register. The last two registers overlap if `sum_count` isn't a
+// multiple of 8. `Registers` is `sum_count` / 8, rounded up. x and y are the first elements of a and b.
+template <size_t Registers, class A, class B, class Accumulator>
+[[gnu::always_inline]] inline void add_to_registers(float* sums, size_t sum_count, const typename A::type* x_loop,
+                                                    const typename B::type* y_loop, const summed_operand& a,
+                                                    const summed_operand& b, term_loops loops) {
+  const auto first_sum = [=](size_t r) { return r + 1 == Registers ? sum_count - 8 : 8 * r; };
+  lanes accumulators[Registers];
+  for (size_t r = 0; r < Registers; ++r) accumulators[r] = lanes::load(sums + first_sum(r));
+  for (size_t loop = 0; loop < loops.loop_count; ++loop, x_loop += a.loop_stride, y_loop += b.loop_stride) {
+    const auto *x = x_loop, *y = y_loop;
+    for (size_t term = 0; term < loops.term_count; ++term, x += a.term_stride, y += b.term_stride)
+      for (size_t r = 0; r < Registers; ++r)
+        accumulators[r] = Accumulator::round(accumulators[r] + A::load(x, first_sum(r)) * B::load(y, first_sum(r)));
   }
-  for (; i < sum_count; ++i, x_row += a.row_stride, y_row += b.row_stride)
-    sums[i] = add_products<X, Y>(sums[i], x_row, a.term_stride, y_row, b.term_stride, term_count);
+  for (size_t r = 0; r < Registers; ++r) accumulators[r].store(sums + first_sum(r));
+}
+
+// Adds all products to the sums, up to 32 sums at a time. There are at least 8 sums.
+template <class A, class B, class Accumulator>
+void add_to_adjacent_sums(float* sums, size_t sum_count, const typename A::type* x, const typename B::type* y,
+                          const summed_operand& a, const summed_operand& b, term_loops loops) {
+  for (; sum_count >= 40 || sum_count == 32; sum_count -= 32) {
+    add_to_registers<4, A, B, Accumulator>(sums, 32, x, y, a, b, loops);
+    sums += 32;
+    x += 32 * a.sum_stride;
+    y += 32 * b.sum_stride;
+  }
+  // Up to 39 sums remain. The last ones must fill a register.
+  if (sum_count > 32) {
+    add_to_registers<3, A, B, Accumulator>(sums, 24, x, y, a, b, loops);
+    sums += 24;
+    x += 24 * a.sum_stride;
+    y += 24 * b.sum_stride;
+    sum_count -= 24;
+  }
+  if (sum_count > 24) add_to_registers<4, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  else if (sum_count > 16) add_to_registers<3, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  else if (sum_count > 8) add_to_registers<2, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  else if (sum_count > 0) add_to_registers<1, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+}
+
+// Adds the products of a few terms at a time to all sums. Each term may be in another memory page, and the TLB has few
+// entries.
+template <class A, class B, class Accumulator>
+void add_adjacent_elements(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
+                           term_loops loops) {
+  const auto* const x = first_term<A>(a, 0);
+  const auto* const y = first_term<B>(b, 0);
+  if (sum_count <= 64) return add_to_adjacent_sums<A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  constexpr size_t max_terms = 16;
+  const size_t max_loops = std::max<size_t>(max_terms / loops.term_count, 1);
+  for (size_t loop = 0; loop < loops.loop_count; loop += max_loops)
+    for (size_t term = 0; term < loops.term_count; term += max_terms) {
+      const auto offset = [=](const summed_operand& operand) {
+        return static_cast<ptrdiff_t>(loop) * operand.loop_stride + static_cast<ptrdiff_t>(term) * operand.term_stride;
+      };
+      add_to_adjacent_sums<A, B, Accumulator>(
+          sums, sum_count, x + offset(a), y + offset(b), a, b,
+          {std::min(loops.term_count - term, max_terms), std::min(loops.loop_count - loop, max_loops)});
+    }
+}
+
+// --- Transposed terms -----------------------------------------------------------------------------------------------
+
+template <class Accumulator> lanes round_sums(lanes sums) { return Accumulator::round(sums); }
+template <class Accumulator> twice<lanes> round_sums(twice<lanes> sums) {
+  if constexpr (std::is_same_v<Accumulator, f32>) return sums;
+  else return {Accumulator::round(sums.lower()), Accumulator::round(sums.upper())};
+}
+
+// Reads an operand of `lane_count<V>` sums.
+template <class V, class Element> class term_reader {
+ public:
+  // Lanes without a sum repeat the last one.
+  term_reader(const summed_operand& x, size_t sum_count) : strides_(x) {
+    for (size_t i = 0; i < lane_count<V>; ++i) sums_[i] = first_term<Element>(x, std::min(i, sum_count - 1));
+  }
+  void next_loop() { loop_offset_ += strides_.loop_stride; }
+  bool has_contiguous_terms() const { return strides_.term_stride == 1; }
+
+  // Returns eight contiguous terms of sum i. The upper half of a longer vector has those of sum i + 8.
+  V load_contiguous(size_t i, size_t first_term) const {
+    const ptrdiff_t offset = loop_offset_ + static_cast<ptrdiff_t>(first_term);
+    if constexpr (std::is_same_v<V, lanes>) return Element::load(sums_[i] + offset);
+    else return {Element::load(sums_[i] + offset), Element::load(sums_[i + 8] + offset)};
+  }
+  // Returns a term of all sums, whose elements are adjacent, or the same.
+  V load_adjacent(size_t term) const {
+    const auto* const element = sums_[0] + loop_offset_ + static_cast<ptrdiff_t>(term) * strides_.term_stride;
+    if (strides_.sum_stride == 0) return V(element_to_float(*element));
+    return load_blocks<V>(contiguous_reader<Element>{element}, 0);
+  }
+
+ private:
+  const typename Element::type* sums_[lane_count<V>];
+  const summed_operand strides_;
+  ptrdiff_t loop_offset_ = 0;
+};
+
+// Adds all products to up to `lane_count<V>` sums. Each sum is a lane, and its products are added in order. Eight terms
+// of each sum are loaded at a time, and transposed. Each loop has at least eight terms. Those of a are contiguous.
+// Those of b are contiguous, too, or its elements are adjacent for all lanes, or the same for all sums. All functions
+// are inlined, since calls would pass the registers through memory.
+template <class V, class A, class B, class Accumulator>
+[[gnu::noinline, gnu::flatten]] void add_transposed_terms(float* sums, size_t sum_count, const summed_operand& a,
+                                                          const summed_operand& b, term_loops loops) {
+  term_reader<V, A> x(a, sum_count);
+  term_reader<V, B> y(b, sum_count);
+  alignas(64) float padded_sums[lane_count<V>] = {};
+  std::copy_n(sums, sum_count, padded_sums);
+  V lane_sums = V::load(padded_sums);
+  for (size_t loop = 0; loop < loops.loop_count; ++loop) {
+    for (size_t term = 0; term < loops.term_count; term += 8) {
+      // The last eight terms may overlap the previous ones, which aren't added again.
+      const size_t first_term = std::min(term, loops.term_count - 8), added_terms = term - first_term;
+      V products[8];
+      for (size_t i = 0; i < 8; ++i) products[i] = x.load_contiguous(i, first_term);
+      if (y.has_contiguous_terms()) {
+        for (size_t i = 0; i < 8; ++i) products[i] = products[i] * y.load_contiguous(i, first_term);
+        transpose(products);
+      } else {
+        transpose(products);
+        for (size_t t = 0; t < 8; ++t) products[t] = products[t] * y.load_adjacent(first_term + t);
+      }
+      for (size_t t = 0; t < 8; ++t)
+        if (t >= added_terms) lane_sums = round_sums<Accumulator>(lane_sums + products[t]);
+    }
+    x.next_loop();
+    y.next_loop();
+  }
+  lane_sums.store(padded_sums);
+  std::copy_n(padded_sums, sum_count, sums);
+}
+
+// Calls `add_transposed_terms` for groups of up to `lane_count<V>` sums, as long as at least `min_sums` remain. Returns
+// the number of sums that were processed.
+template <class V, class A, class B, class Accumulator>
+size_t add_transposed_groups(float* sums, size_t sum_count, size_t min_sums, const summed_operand& a,
+                             const summed_operand& b, term_loops loops) {
+  size_t i = 0;
+  while (sum_count - i >= min_sums) {
+    const size_t n = std::min(sum_count - i, lane_count<V>);
+    add_transposed_terms<V, A, B, Accumulator>(sums + i, n, skip_sums<A>(a, i), skip_sums<B>(b, i), loops);
+    i += n;
+  }
+  return i;
+}
+
+// Adds all products to the sums, with the conditions of `add_transposed_terms`. Returns the number of sums that were
+// processed. The remaining ones are so few that transposing takes longer than it saves.
+template <class A, class B, class Accumulator>
+size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
+                                term_loops loops) {
+  const bool needs_full_vectors = b.term_stride != 1 && b.sum_stride == 1;
+  size_t processed_sums = 0;
+#ifdef __AVX512F__
+  // Sixteen sums at a time. If their elements are a multiple of 4096 bytes apart, the cache lines evict each other.
+  const bool has_cache_conflicts = a.sum_stride % 1024 == 0 && b.sum_stride % 1024 == 0 && b.sum_stride != 0;
+  if (!has_cache_conflicts)
+    processed_sums = add_transposed_groups<twice<lanes>, A, B, Accumulator>(
+        sums, sum_count, needs_full_vectors ? 16 : 9, a, b, loops);
+#endif
+#ifdef __AVX__
+  // Converting 16-bit elements one by one takes so long that eight lanes are faster even for a single sum.
+  constexpr bool converts_elements = sizeof(typename A::type) == 2 || sizeof(typename B::type) == 2;
+  constexpr size_t min_sums = converts_elements ? 1 : 2;
+#else
+  constexpr size_t min_sums = 4;
+#endif
+  return processed_sums + add_transposed_groups<lanes, A, B, Accumulator>(
+                              sums + processed_sums, sum_count - processed_sums, needs_full_vectors ? 8 : min_sums,
+                              skip_sums<A>(a, processed_sums), skip_sums<B>(b, processed_sums), loops);
+}
+
+// --- Single elements ------------------------------------------------------------------------------------------------
+
+template <class Accumulator> float round_sum(float sum) {
+  if constexpr (std::is_same_v<Accumulator, f16>) return to_float(to_half(sum));
+  else return sum;
+}
+
+// Adds all products to `sum_count` sums, element by element. The additions are interleaved, since each one waits for
+// the previous one to the same sum.
+template <size_t sum_count, class A, class B, class Accumulator>
+void add_single_elements(float* sums, const summed_operand& a, const summed_operand& b, term_loops loops) {
+  float accumulators[sum_count];
+  std::copy_n(sums, sum_count, accumulators);
+  const auto* x_loop = first_term<A>(a, 0);
+  const auto* y_loop = first_term<B>(b, 0);
+  for (size_t loop = 0; loop < loops.loop_count; ++loop, x_loop += a.loop_stride, y_loop += b.loop_stride) {
+    const auto *x = x_loop, *y = y_loop;
+    for (size_t term = 0; term < loops.term_count; ++term, x += a.term_stride, y += b.term_stride)
+      for (size_t i = 0; i < sum_count; ++i) {
+        const auto sum = static_cast<ptrdiff_t>(i);
+        const float product = element_to_float(x[sum * a.sum_stride]) * element_to_float(y[sum * b.sum_stride]);
+        accumulators[i] = round_sum<Accumulator>(accumulators[i] + product);
+      }
+  }
+  std::copy_n(accumulators, sum_count, sums);
+}
+
+template <class A, class B, class Accumulator>
+void add_all_single_elements(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
+                             term_loops loops) {
+  size_t i = 0;
+  for (; sum_count - i >= 4; i += 4)
+    add_single_elements<4, A, B, Accumulator>(sums + i, skip_sums<A>(a, i), skip_sums<B>(b, i), loops);
+  for (; sum_count - i >= 2; i += 2)
+    add_single_elements<2, A, B, Accumulator>(sums + i, skip_sums<A>(a, i), skip_sums<B>(b, i), loops);
+  if (i < sum_count)
+    add_single_elements<1, A, B, Accumulator>(sums + i, skip_sums<A>(a, i), skip_sums<B>(b, i), loops);
+}
+
+// --- All methods ----------------------------------------------------------------------------------------------------
+
+// Adds all products to the sums. Exchanges the operands where this saves another copy of a function.
+template <class A, class B, class Accumulator>
+void add_products(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b, term_loops loops) {
+  using contiguous_a = contiguous_elements<A>;
+  using contiguous_b = contiguous_elements<B>;
+  size_t processed_sums = 0;
+  switch (choose_sum_method(sum_count, a, b, loops.term_count)) {
+    case sum_method::adjacent_elements:
+      if (a.sum_stride == 0)
+        return add_adjacent_elements<contiguous_b, shared_element<A>, Accumulator>(sums, sum_count, b, a, loops);
+      if (b.sum_stride == 0)
+        return add_adjacent_elements<contiguous_a, shared_element<B>, Accumulator>(sums, sum_count, a, b, loops);
+      return add_adjacent_elements<contiguous_a, contiguous_b, Accumulator>(sums, sum_count, a, b, loops);
+    case sum_method::transposed_terms:
+      processed_sums = a.term_stride == 1
+                           ? add_all_transposed_terms<A, B, Accumulator>(sums, sum_count, a, b, loops)
+                           : add_all_transposed_terms<B, A, Accumulator>(sums, sum_count, b, a, loops);
+      break;
+    case sum_method::single_elements: break;
+  }
+  add_all_single_elements<A, B, Accumulator>(sums + processed_sums, sum_count - processed_sums,
+                                             skip_sums<A>(a, processed_sums), skip_sums<B>(b, processed_sums), loops);
 }
 
 // Returns the dot product of two contiguous vectors with n elements. The element policies X and Y convert the elements
@@ -109,13 +298,12 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   return total;
 }
 
-template <class X, class Y> constexpr type_pair_kernels kernels_for = {add_row_dot_products<X, Y>, dot_product<X, Y>};
+template <class A, class B>
+constexpr type_pair_kernels kernels_for = {add_products<A, B, f32>, add_products<A, B, f16>, dot_product<A, B>};
 
 }  // namespace
 
 constinit const contraction_kernels contraction_table = {
-    multiply_accumulate<f32>,
-    multiply_accumulate<f16>,
     {{kernels_for<f32, f32>, kernels_for<f32, f16>, kernels_for<f32, b16>},
      {kernels_for<f16, f32>, kernels_for<f16, f16>, kernels_for<f16, b16>},
      {kernels_for<b16, f32>, kernels_for<b16, f16>, kernels_for<b16, b16>}}};

@@ -1,5 +1,5 @@
-// Kernels for contractions in which each element of an operand is used for a single result. Other contractions are
-// matrix products.
+// Kernels for contractions that aren't matrix products: each result is a sum of its own, which reads its operands in
+// place.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,23 +8,47 @@
 
 namespace velt {
 
-// Adds x[p * depth_stride + i] * y[p * depth_stride + i] to sums[i] for each p < depth, in order. Processes n sums,
-// rounded up to a multiple of 8.
-using multiply_accumulate_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth,
-                                            size_t depth_stride, size_t n);
-// An operand of several dot products. Term p of dot product i is data[i * row_stride + p * term_stride].
-struct strided_operand { const void* data; ptrdiff_t row_stride, term_stride; };
-// For each p < depth, in order, adds the product of term p of x and term p of y to sums[i]. Computes one sum after
-// another.
-using row_dot_products_kernel = void (*)(float* sums, size_t n, strided_operand x, strided_operand y, size_t depth);
+// An operand of several sums. Term t in loop l of sum i is data[i * sum_stride + t * term_stride + l * loop_stride].
+struct summed_operand {
+  const void* data = nullptr;
+  ptrdiff_t sum_stride = 0, term_stride = 0, loop_stride = 0;
+};
+// The terms of a sum: `loop_count` loops of `term_count` terms each.
+struct term_loops { size_t term_count, loop_count; };
+
+// How several sums are computed side by side. All methods add the terms in the same order.
+enum class sum_method {
+  adjacent_elements,       // vectors load the elements of adjacent sums, or copies of an element that all sums share
+  transposed_terms,        // vectors load contiguous terms of at least one operand, and transpose them
+  single_elements          // any strides
+};
+
+constexpr sum_method choose_sum_method(size_t sum_count, const summed_operand& a, const summed_operand& b,
+                                       size_t term_count) {
+  constexpr size_t vector_length = 8;
+  const auto is_adjacent_or_shared = [](const summed_operand& x) { return x.sum_stride == 1 || x.sum_stride == 0; };
+  const bool varies = a.sum_stride != 0 || b.sum_stride != 0;
+  if (sum_count >= vector_length && varies && is_adjacent_or_shared(a) && is_adjacent_or_shared(b))
+    return sum_method::adjacent_elements;
+  const auto can_load_vectors = [&](const summed_operand& x) {
+    return x.term_stride == 1 || is_adjacent_or_shared(x);
+  };
+  const bool has_contiguous_terms = a.term_stride == 1 || b.term_stride == 1;
+  if (term_count >= vector_length && has_contiguous_terms && can_load_vectors(a) && can_load_vectors(b))
+    return sum_method::transposed_terms;
+  return sum_method::single_elements;
+}
+
+// Adds the products of all terms of a and b to `sum_count` sums. The terms of each sum are added one by one, in order.
+using add_products_kernel = void (*)(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
+                                     term_loops loops);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct type_pair_kernels {
-  row_dot_products_kernel add_row_dot_products;
+  add_products_kernel add_products;
+  add_products_kernel add_products_as_fp16;                    // rounds the sum to fp16 after each addition
   dot_product_kernel dot_product;
 };
 struct contraction_kernels {
-  // multiply_accumulate_fp16 rounds to fp16 after each addition
-  multiply_accumulate_kernel multiply_accumulate, multiply_accumulate_fp16;
   type_pair_kernels for_types[3][3];                           // indexed by the types of x and y: fp32, fp16, bf16
 };
 
