@@ -405,11 +405,10 @@ dimension_order choose_order_with_sum(const einsum_equation& equation, const let
   const bool has_result_batch_last = contains_letter(letters.batch, equation.out.back());
   if (letters.is_matrix_product() && has_result_batch_last)
     order.out = letters.batch + letters.rows + letters.columns;
-  // For shorter sums, permuting an operand takes longer than it saves if only one operand has rows or columns.
-  // `plan_operand_sizes` checks this, since it knows the sizes.
-  constexpr int64_t min_sum_length = 8;                              // measured
-  const bool has_only_rows_or_columns = !letters.is_matrix_product() && !letters.is_dot_product();
-  if (has_only_rows_or_columns) order.min_sum_length = min_sum_length;
+  // For shorter sums, permuting an operand takes longer than it saves, except in matrix products. `plan_operand_sizes`
+  // checks this, since it knows the sizes.
+  constexpr int64_t min_sum_length = 32;                             // measured
+  if (!letters.is_matrix_product()) order.min_sum_length = min_sum_length;
   return order;
 }
 
