@@ -116,12 +116,14 @@ TEST(Contraction, SumsAcrossMemory) {
     }
 }
 
-// Each result is a dot product of its own, with one product or many.
+// Each result is a dot product of its own, with one product or many. There are more rows and terms than kernels compute
+// at a time, and the last rows don't fill a vector.
 TEST(Contraction, ResultsThatShareNoFactor) {
   std::mt19937 random(9);
-  constexpr ptrdiff_t rows = 45, items = 3;
+  constexpr ptrdiff_t rows = 165, items = 3;
   const struct { ptrdiff_t depth, a, b; } cases[] = {{1, 1, 1}, {1, 1, 0},       {1, 0, 1},
-                                                     {1, 0, 0}, {131, 131, 131}, {131, 131, 1}};
+                                                     {1, 0, 0}, {131, 131, 131}, {131, 131, 1},
+                                                     {131, 1, 1}, {131, 1, 0}};
   for (size_t repetition = 0; repetition < 2 * std::size(cases); ++repetition) {
     const auto& [depth, a_step, b_step] = cases[repetition / 2];
     contraction_params terms;
