@@ -57,11 +57,19 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
   return status;
 }
 
+// Fewer multiply-accumulates aren't worth several threads, since waking them takes longer than it saves.
+constexpr size_t min_parallel_macs = 1 << 16;
+
 // Returns the maximum number of rows in a tile.
-size_t rows_per_tile(const contraction_plan& plan) {
+size_t rows_per_tile(const contraction_plan& plan, size_t threads) {
+  constexpr size_t rows_of_small_tile = 32;
   if (plan.contiguous_dimension > 0) return 1;
   // Results depend on this size: the last tile splits its sums after loops if it has few rows.
-  if (plan.splits_few_sums_after_loops) return 32;
+  if (plan.splits_few_sums_after_loops) return rows_of_small_tile;
+  // Several threads share a single column of long sums, even if it only fills one large tile.
+  const bool has_single_column = plan.column_dim.size == 1;
+  const bool is_large_tile_worth_threads = max_tile_rows * plan.params.sum_nest.run_count() >= min_parallel_macs;
+  if (threads != 1 && has_single_column && is_large_tile_worth_threads) return rows_of_small_tile;
   return max_tile_rows;
 }
 
@@ -70,7 +78,7 @@ class output_partition {
  public:
   output_partition(const contraction_plan& plan, size_t threads)
       : rows_(plan.row_dim.size), columns_(plan.column_dim.size), batch_count_(plan.batch().run_count()),
-        tile_rows_(std::min(rows_, rows_per_tile(plan))),
+        tile_rows_(std::min(rows_, rows_per_tile(plan, threads))),
         tile_columns_(std::min(columns_, threads == 1 ? max_tile_columns : max_tile_columns / 2)),
         tiles_per_column_(ceil_div(rows_, tile_rows_)),
         tiles_per_matrix_(tiles_per_column_ * ceil_div(columns_, tile_columns_)) {
@@ -92,10 +100,7 @@ class output_partition {
     return {first_item, std::min(first_item + items_per_chunk_, batch_count_)};
   }
 
-  bool is_worth_several_threads() const {
-    constexpr size_t min_parallel_macs = 1 << 16;    // with fewer, waking threads takes longer than it saves
-    return macs_per_item_ * batch_count_ >= min_parallel_macs;
-  }
+  bool is_worth_several_threads() const { return macs_per_item_ * batch_count_ >= min_parallel_macs; }
 
  private:
   size_t rows_, columns_, batch_count_;              // size of the output
