@@ -35,7 +35,8 @@ struct contraction_params {
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;
   bool accumulate = false;
-  bool fp16_sums = false;                    // rounds alpha to fp16, and the sum after each addition
+  // Rounds alpha to fp16, and the sum after each addition. All tensors must have fp16 elements.
+  bool fp16_sums = false;
   std::optional<matrix_dimensions> matrix_dims;
 };
 

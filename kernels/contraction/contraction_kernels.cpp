@@ -84,7 +84,7 @@ void add_to_adjacent_sums(float* sums, size_t sum_count, const typename A::type*
 }
 
 // Adds the products of a few terms at a time to all sums. Each term may be in another memory page, and the TLB has few
-// entries.
+// entries. These terms are a part of a long loop or several short loops, so the terms of each sum stay in order.
 template <class A, class B, class Accumulator>
 void add_adjacent_elements(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
                            term_loops loops) {
@@ -299,13 +299,14 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
 }
 
 template <class A, class B>
-constexpr type_pair_kernels kernels_for = {add_products<A, B, f32>, add_products<A, B, f16>, dot_product<A, B>};
+constexpr type_pair_kernels kernels_for = {add_products<A, B, f32>, dot_product<A, B>};
 
 }  // namespace
 
 constinit const contraction_kernels contraction_table = {
     {{kernels_for<f32, f32>, kernels_for<f32, f16>, kernels_for<f32, b16>},
      {kernels_for<f16, f32>, kernels_for<f16, f16>, kernels_for<f16, b16>},
-     {kernels_for<b16, f32>, kernels_for<b16, f16>, kernels_for<b16, b16>}}};
+     {kernels_for<b16, f32>, kernels_for<b16, f16>, kernels_for<b16, b16>}},
+    add_products<f16, f16, f16>};
 
 }  // namespace velt::VELT_ISA

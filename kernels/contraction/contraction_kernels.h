@@ -45,11 +45,11 @@ using add_products_kernel = void (*)(float* sums, size_t sum_count, const summed
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct type_pair_kernels {
   add_products_kernel add_products;
-  add_products_kernel add_products_as_fp16;                    // rounds the sum to fp16 after each addition
   dot_product_kernel dot_product;
 };
 struct contraction_kernels {
-  type_pair_kernels for_types[3][3];                           // indexed by the types of x and y: fp32, fp16, bf16
+  type_pair_kernels for_types[3][3];                           // indexed by the types of a and b: fp32, fp16, bf16
+  add_products_kernel add_fp16_products;                       // rounds the sum to fp16 after each addition
 };
 
 VELT_BUILDS(contraction_kernels, contraction_table);

@@ -255,6 +255,7 @@ class contraction_planner {
   // is the case if the loops inside the contiguous dimension read so many terms, each from another cache line, that a
   // line is evicted before its next element is read.
   void choose_contiguous_sum_dimension() {
+    if (params_.fp16_sums) return;           // the copies are fp32, and the kernel for fp16 sums only reads fp16
     const loop_nest<2, 16>& sum_nest = params_.sum_nest;
     const auto is_contiguous = [&](size_t k) { return sum_nest.stride[0][k] == 1 || sum_nest.stride[1][k] == 1; };
     size_t k = 0, inner_terms = 1;

@@ -101,8 +101,7 @@ class tile_computation {
   }
 
   add_products_kernel get_kernel(const matrix& a, const matrix& b) const {
-    const type_pair_kernels& kernels = kernels_.for_types[a.type_index][b.type_index];
-    return params_.fp16_sums ? kernels.add_products_as_fp16 : kernels.add_products;
+    return params_.fp16_sums ? kernels_.add_fp16_products : kernels_.for_types[a.type_index][b.type_index].add_products;
   }
 
   // Adds all terms to the sums of a single column. The kernel contains the two innermost loops.
@@ -123,6 +122,7 @@ class tile_computation {
 
   // Adds all terms to the sums of a single column, and splits the sums. Results depend on where: after
   // `partial_sum_terms` terms, or if there are only a few sums, after the loop that completes `min_split_terms` terms.
+  // In the second case, a longer loop is split after each `min_split_terms` of its terms.
   void add_long_sums(const matrix& a, const matrix& b) {
     constexpr size_t min_many_sums = 8;
     const bool splits_after_loops = plan_.splits_few_sums_after_loops && row_count_ < min_many_sums;
