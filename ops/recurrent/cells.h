@@ -13,6 +13,9 @@ namespace velt {
 // The arguments of a cell: some units of one sequence at one step. `sums` has a row for each gate, `gate_stride` floats
 // apart, with the sum of its input and recurrent parts. If the cell needs both parts of a gate separately, `sums` only
 // has the input part, and `recurrent_sums` the recurrent one.
+//
+// Cells are elementwise, except for activations like softmax, which layers of graphs can't have. So a row may also hold
+// the units of several sequences, in any order.
 struct cell_row {
   size_t unit_count, gate_stride;
   float *sums, *recurrent_sums;

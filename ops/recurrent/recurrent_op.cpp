@@ -100,11 +100,11 @@ static Tensor* try_add_transposed_decompression(Subgraph& block, const Operation
   return transposed;
 }
 
-// Transposes weights. Constants are transposed when the graph is compiled, unless this would enlarge a small graph.
-// Weights that don't change in a loop are transposed before the loop. Compressed weights are transposed before they
-// are decompressed.
-void recurrent::transpose_weights(const char* name) {
-  Tensor* const weights = input(name);
+// Replaces the weights that an input reads by transposed ones. Constants are transposed when the graph is compiled,
+// unless this would enlarge a small graph. Weights that don't change in a loop are transposed before the loop.
+// Compressed weights are transposed before they are decompressed.
+void recurrent::replace_by_transposed(const char* input_name) {
+  Tensor* const weights = input(input_name);
   // Constants that will be folded stay in the block of the layer. Outside of it, the graph would keep the transposed
   // weights even after they have been merged.
   const bool is_folded = weights->is_constant() && !owner->options()->wants_small_graph();
@@ -114,7 +114,7 @@ void recurrent::transpose_weights(const char* name) {
   Tensor* transposed =
       try_add_transposed_decompression(block, block.find_sole_producer(weights), *weights, transposed_name);
   if (!transposed) transposed = add_transpose(block, *this, weights, transposed_name);
-  set_input(name, transposed);
+  set_input(input_name, transposed);
   capture_tensor(*owner, transposed);
 }
 
@@ -139,7 +139,7 @@ bool recurrent::apply_fusion() {
     return true;
   }
   for (const char* name : weight_names) {
-    if (find_input(name)) transpose_weights(name);
+    if (find_input(name)) replace_by_transposed(name);
   }
   return true;
 }

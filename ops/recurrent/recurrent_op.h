@@ -38,7 +38,7 @@ class recurrent : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
-  void transpose_weights(const char* name);
+  void replace_by_transposed(const char* input_name);
   uint32_t kernel_id() const;                    // returns the kernel for x86
   // Returns the size in bytes of the scratch tensor, or the minimum of int64_t if it is only known at run time.
   int64_t scratch_size() const;

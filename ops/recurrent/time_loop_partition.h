@@ -53,9 +53,12 @@ class float_allocator {
   std::optional<size_t> used_floats_ = 0;
 };
 
+// Returns the number of floats in a row of states or sums with its padding. Kernels process 16 floats at a time.
+constexpr size_t pad_row(size_t length) { return align_up(length, size_t{16}); }
+
 struct layer_sizes {
   size_t threads, steps, batch, inputs, units, directions;
-  size_t row_stride = align_up(units, size_t{16});  // floats between the states of two sequences
+  size_t row_stride = pad_row(units);            // floats between the states of two sequences
 };
 
 // How a recurrent layer is split for threads. The number of threads depends on the number of multiply-accumulates.
