@@ -56,11 +56,9 @@ void packed_matrix::pack_rows(const matrix& source, range rows, size_t k_block) 
                                                                      .out_micropanel_stride = micropanel_stride});
 }
 
-void packed_matrix::accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
-                                       const float* initial_values) const {
+void packed_matrix::accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
+                                       size_t ldc) const {
   if (b_column_count == 0) return;
-  if (initial_values)
-    for (size_t j = 0; j < b_column_count; ++j) std::copy_n(initial_values, rows.size(), c + j * ldc);
   if (unpacked_.data) accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
   else accumulate_packed_product(rows, b, b_column_count, c, ldc);
 }

@@ -45,10 +45,8 @@ class packed_matrix {
   void pack(const view& source, size_t threads) const;
 
   // Multiplies some rows by the first b_column_count columns of b, on the calling thread. The product of row rows.begin
-  // + i and column j is added to element i + j * ldc of c. Both ends of `rows` have to be multiples of 16. If
-  // initial_values isn't null, c is first set to these values, in each column.
-  void accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
-                          const float* initial_values = nullptr) const;
+  // + i and column j is added to element i + j * ldc of c. Both ends of `rows` have to be multiples of 16.
+  void accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc) const;
 
  private:
   // Packs some rows of a block of `k_block_size` columns. rows.begin is a multiple of 16.

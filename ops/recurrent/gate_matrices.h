@@ -37,7 +37,7 @@ class gate_matrices {
   void read_in_place(const view& weights) {
     if (weights.size[1] == 0) return;
     for (size_t g = 0; g < gates_; ++g) matrices_[g] = packed_matrix(weights_of_gate(g, weights));
-    has_merged_matrix_ = units_ % row_alignment == 0;
+    has_merged_matrix_ = pad_row(units_) == units_;
     if (has_merged_matrix_) matrices_[0] = packed_matrix(weights);
   }
   // Returns the rows of a gate in a matrix that has the weights of all gates.
@@ -49,47 +49,35 @@ class gate_matrices {
 
   bool has_gate(size_t gate) const { return matrices_[gate].has_value(); }
 
-  // Multiplies the weights of a gate by `column_count` columns, and adds the product to the sums of a range of units.
-  // If `initial_values` isn't null, the sums begin with these values.
+  // Multiplies the weights of a gate by `column_count` columns, and adds the product to the sums of a range of units. If
+  // the gate has no weights, does nothing.
   void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
-                       size_t column_stride, const float* initial_values = nullptr) const {
-    if (has_gate(gate)) {
-      const range rows = {units.begin, align_up(units.end, row_alignment)};
-      return matrices_[gate]->accumulate_product(rows, columns, column_count, sums, column_stride, initial_values);
-    }
-    if (!initial_values) return;
-    for (size_t j = 0; j < column_count; ++j)
-      std::copy_n(initial_values, units.size(), sums + j * column_stride);
+                       size_t column_stride) const {
+    if (!has_gate(gate)) return;
+    const range rows = {units.begin, pad_row(units.end)};
+    matrices_[gate]->accumulate_product(rows, columns, column_count, sums, column_stride);
   }
   // Calls `accumulate_gate` for all gates: multiplies their weights by `columns`, which has the inputs or states of one
   // sequence in each column, and adds the products to `sums`. The sums of two gates are `gate_stride` floats apart, and
-  // those of two sequences `column_stride`. If `initial_values` isn't null, the sums begin with these values, which
-  // have a row for each gate, with the number of units rounded up to 16.
+  // those of two sequences `column_stride`.
   //
   // If the rows of all gates are merged in one matrix, a single product can compute all gates. This requires that their
   // sums are contiguous, so `gate_stride` must be the number of all units. It is smaller if threads share the units, so
-  // `units` are all units here. The rows of `initial_values` are contiguous, too, because only matrices with a multiple
-  // of 16 units are merged.
+  // `units` are all units here.
   void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
-                            size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
+                            size_t gate_stride, size_t column_stride) const {
     const bool are_sums_contiguous = gate_stride == units_;
     if (has_merged_matrix_ && are_sums_contiguous) {
       constexpr size_t merged_gates = 0;           // the index of the merged matrix
       const range units_of_all_gates = {0, gates_ * units_};
-      return accumulate_gate(merged_gates, units_of_all_gates, columns, column_count, sums, column_stride,
-                             initial_values);
+      return accumulate_gate(merged_gates, units_of_all_gates, columns, column_count, sums, column_stride);
     }
-    const size_t initial_value_stride = align_up(units_, row_alignment);
-    for (size_t g = 0; g < gates_; ++g) {
-      const float* const gate_initial_values =
-          initial_values ? initial_values + g * initial_value_stride + units.begin : nullptr;
-      accumulate_gate(g, units, columns, column_count, sums + g * gate_stride, column_stride, gate_initial_values);
-    }
+    for (size_t g = 0; g < gates_; ++g)
+      accumulate_gate(g, units, columns, column_count, sums + g * gate_stride, column_stride);
   }
 
  private:
   static constexpr size_t max_gates = 4;
-  static constexpr size_t row_alignment = 16;    // `packed_matrix` multiplies groups of 16 rows
   const size_t gates_, units_;
   bool has_merged_matrix_ = false;               // true: the first matrix has the rows of all gates
   float* buffers_[max_gates] = {};

@@ -165,11 +165,21 @@ template <class Layer> class time_loop {
     parallel_apply(step_count, threads, [&](size_t i, size_t) {
       load_inputs(step_of_iteration(first_iteration + i), {first_sum_rows_[i], first_sum_rows_[i + 1]});
     });
+    const size_t row_count = first_sum_rows_[step_count];
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, first_sum_rows_[step_count],
-                                                  sums_ptr(units, 0), buffers_.gate_stride, buffers_.sum_stride,
-                                                  weights_.bias);
+      float* const sums = sums_ptr(units, 0);
+      for (size_t gate = 0; gate < Cell::gates; ++gate)
+        fill_with_biases(gate, units, row_count, sums + gate * buffers_.gate_stride, buffers_.sum_stride);
+      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, row_count, sums, buffers_.gate_stride,
+                                                  buffers_.sum_stride);
     });
+  }
+
+  // Sets the sums of some units to their biases, in each row. `bias_row` is a gate, or `Cell::gates` for the recurrent
+  // bias of `Cell::separate_sum_gate`.
+  void fill_with_biases(size_t bias_row, range units, size_t row_count, float* sums, size_t row_stride) const {
+    const float* const biases = weights_.bias + bias_row * sizes_.row_stride + units.begin;
+    for (size_t row = 0; row < row_count; ++row) std::copy_n(biases, pad_row(units.size()), sums + row * row_stride);
   }
 
   // Loads the inputs of all sequences at a step into `rows` of the input buffer.
@@ -272,9 +282,9 @@ template <class Layer> class time_loop {
       weights.accumulate_gate(gate, units, hidden, sequence_count, sums + gate * buffers_.gate_stride,
                               buffers_.sum_stride);
     }
-    const float* const separate_bias = weights_.bias + Cell::gates * sizes_.row_stride;
-    weights.accumulate_gate(Cell::separate_sum_gate, units, hidden, sequence_count,
-                            buffers_.recurrent_sums + units.begin, sizes_.row_stride, separate_bias + units.begin);
+    float* const recurrent_sums = buffers_.recurrent_sums + units.begin;
+    fill_with_biases(Cell::gates, units, sequence_count, recurrent_sums, sizes_.row_stride);
+    weights.accumulate_gate(Cell::separate_sum_gate, units, hidden, sequence_count, recurrent_sums, sizes_.row_stride);
   }
 
   const Layer& layer_;

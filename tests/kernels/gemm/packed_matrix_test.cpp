@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// Products are added to C or to initial values. They have the same bits whether the matrix is packed or not.
+// Products are added to C. They have the same bits whether the matrix is packed or not.
 template <class T> void expect_same_sums(VELTDataType type, size_t rows, size_t depth, size_t n) {
   std::mt19937 random(3);
   const auto value = [&] { return static_cast<float>(random() % 2001) / 1000 - 1; };
@@ -30,17 +30,13 @@ template <class T> void expect_same_sums(VELTDataType type, size_t rows, size_t 
   packed.pack(unpacked, 1);
 
   const size_t ldc = (rows + 15) / 16 * 16;
-  std::vector<float> initial_c(ldc * n), start_values(ldc);
-  for (std::vector<float>* vector : {&initial_c, &start_values})
-    for (float& x : *vector) x = value();
-  for (const float* initial_values :
-       {static_cast<const float*>(nullptr), static_cast<const float*>(start_values.data())}) {
-    std::vector<float> expected = initial_c, result = initial_c;
-    packed.accumulate_product({16, ldc}, columns, n, expected.data(), ldc, initial_values);
-    packed_matrix(unpacked).accumulate_product({16, ldc}, columns, n, result.data(), ldc, initial_values);
-    for (size_t i = 0; i < rows - 16; ++i)
-      for (size_t j = 0; j < n; ++j) ASSERT_EQ(result[i + j * ldc], expected[i + j * ldc]) << i << " " << j;
-  }
+  std::vector<float> expected(ldc * n);
+  for (float& x : expected) x = value();
+  std::vector<float> result = expected;
+  packed.accumulate_product({16, ldc}, columns, n, expected.data(), ldc);
+  packed_matrix(unpacked).accumulate_product({16, ldc}, columns, n, result.data(), ldc);
+  for (size_t i = 0; i < rows - 16; ++i)
+    for (size_t j = 0; j < n; ++j) ASSERT_EQ(result[i + j * ldc], expected[i + j * ldc]) << i << " " << j;
 }
 
 TEST(PackedMatrix, HasTheSameSumsWhereItLies) {
