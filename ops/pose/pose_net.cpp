@@ -96,7 +96,7 @@ class pose_network {
         .unit_count = unit_count,
         .gate_stride = unit_count,
         .sums = gates,
-        .recurrent_sums = nullptr,               // already part of `sums`
+        .input_sums = nullptr,               // already part of `sums`
         .h = step_.h_out + first_unit,
         .c = step_.c_out + first_unit};
     std::copy_n(step_.c_in + first_unit, unit_count, row.c);

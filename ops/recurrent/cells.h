@@ -12,13 +12,13 @@ namespace velt {
 
 // The arguments of a cell: some units of one sequence at one step. `sums` has a row for each gate, `gate_stride` floats
 // apart, with the sum of its input and recurrent parts. If the cell needs both parts of a gate separately, `sums` only
-// has the input part, and `recurrent_sums` the recurrent one.
+// has the recurrent part, and `input_sums` the input part.
 //
 // Cells are elementwise, except for activations like softmax, which layers of graphs can't have. So a row may also hold
 // the units of several sequences, in any order.
 struct cell_row {
   size_t unit_count, gate_stride;
-  float *sums, *recurrent_sums;
+  float *sums, *input_sums;
   float *h, *c;                                  // hold the previous states, and receive the new ones
   size_t step = 0, sequence = 0, first_unit = 0;  // position in the layer
 
@@ -60,7 +60,7 @@ struct gru_cell {
     float* const update = row.gate_sums(update_gate);
     activate(reset, row.unit_count, gate_activation);
     activate(update, row.unit_count, gate_activation);
-    for (size_t i = 0; i < row.unit_count; ++i) candidate[i] = reset[i] * row.recurrent_sums[i] + candidate[i];
+    for (size_t i = 0; i < row.unit_count; ++i) candidate[i] = reset[i] * candidate[i] + row.input_sums[i];
     activate(candidate, row.unit_count, state_activation);
     for (size_t i = 0; i < row.unit_count; ++i) row.h[i] = update[i] * row.h[i] + (1 - update[i]) * candidate[i];
   }

@@ -49,7 +49,7 @@ class lstm_step {
     const cell_row row = {.unit_count = unit_count,
                           .gate_stride = max_units,
                           .sums = sums,
-                          .recurrent_sums = nullptr,
+                          .input_sums = nullptr,
                           .h = h,
                           .c = c};
     cell_.update_cell_state(row, without_cache());

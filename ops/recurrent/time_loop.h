@@ -32,7 +32,7 @@ struct time_loop_buffers {
   packed_columns inputs;
   packed_columns previous_hidden, next_hidden;   // the states before and after the current step
   packed_columns previous_cells, next_cells;     // have no data if there are no peephole weights
-  float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
+  float *sums, *input_sums, *h, *c;          // the last three have a row for each sequence
 
   // Allocates the buffers for a time loop, which computes all steps of one direction for up to `rows_per_chunk`
   // sequences. `sums` has the weighted sums of all gates, with a row for each sequence of up to `max_steps` steps. If
@@ -53,7 +53,7 @@ struct time_loop_buffers {
       next_cells = allocate_columns(sizes.units, rows, allocator);
     }
     sums = allocator.allocate(max_rows, sum_stride * partition.unit_chunk_count());
-    recurrent_sums = allocator.allocate(rows, sizes.row_stride);
+    input_sums = allocator.allocate(rows, sizes.row_stride);
     h = allocator.allocate(rows, sizes.row_stride);
     c = allocator.allocate(rows, sizes.row_stride);
   }
@@ -169,17 +169,18 @@ template <class Layer> class time_loop {
     partition_.for_each_unit_chunk([&](range units) {
       float* const sums = sums_ptr(units, 0);
       for (size_t gate = 0; gate < Cell::gates; ++gate)
-        fill_with_biases(gate, units, row_count, sums + gate * buffers_.gate_stride, buffers_.sum_stride);
+        fill_with_biases(gate, units, row_count, sums + gate * buffers_.gate_stride);
       weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, row_count, sums, buffers_.gate_stride,
                                                   buffers_.sum_stride);
     });
   }
 
-  // Sets the sums of some units to their biases, in each row. `bias_row` is a gate, or `Cell::gates` for the recurrent
-  // bias of `Cell::separate_sum_gate`.
-  void fill_with_biases(size_t bias_row, range units, size_t row_count, float* sums, size_t row_stride) const {
+  // Sets the sums of some units of a gate to their biases, in each row. `bias_row` is the gate, or `Cell::gates` for the
+  // recurrent bias of `Cell::separate_sum_gate`.
+  void fill_with_biases(size_t bias_row, range units, size_t row_count, float* gate_sums) const {
     const float* const biases = weights_.bias + bias_row * sizes_.row_stride + units.begin;
-    for (size_t row = 0; row < row_count; ++row) std::copy_n(biases, pad_row(units.size()), sums + row * row_stride);
+    for (size_t row = 0; row < row_count; ++row)
+      std::copy_n(biases, pad_row(units.size()), gate_sums + row * buffers_.sum_stride);
   }
 
   // Loads the inputs of all sequences at a step into `rows` of the input buffer.
@@ -253,7 +254,7 @@ template <class Layer> class time_loop {
     return {.unit_count = units.size(),
             .gate_stride = buffers_.gate_stride,
             .sums = sums_ptr(units, current.first_sum_row + row_index),
-            .recurrent_sums = buffers_.recurrent_sums + offset,
+            .input_sums = buffers_.input_sums + offset,
             .h = buffers_.h + offset,
             .c = buffers_.c + offset,
             .step = current.step,
@@ -267,24 +268,21 @@ template <class Layer> class time_loop {
     buffers_.next_hidden.write_column(row.first_unit, row.unit_count, row_index, row.h);
   }
 
-  // Adds the products with the previous hidden states to the sums of some units. If the cell needs the input and
-  // recurrent parts of a gate separately (`Cell::separate_sum_gate`), stores the recurrent part and its bias in
-  // `recurrent_sums` instead. This buffer has a row of all units for each sequence, but none for other gates.
+  // Adds the products with the previous hidden states to the sums of some units.
   void multiply_states(range units, size_t sequence_count, float* sums) const {
-    const gate_matrices& weights = weights_.recurrent_weights;
-    const packed_columns& hidden = buffers_.previous_hidden;
-    constexpr bool has_separate_sums = Cell::separate_sum_gate < Cell::gates;
-    if constexpr (!has_separate_sums)
-      return weights.accumulate_all_gates(units, hidden, sequence_count, sums, buffers_.gate_stride,
-                                          buffers_.sum_stride);
-    for (size_t gate = 0; gate < Cell::gates; ++gate) {
-      if (gate == Cell::separate_sum_gate) continue;
-      weights.accumulate_gate(gate, units, hidden, sequence_count, sums + gate * buffers_.gate_stride,
-                              buffers_.sum_stride);
-    }
-    float* const recurrent_sums = buffers_.recurrent_sums + units.begin;
-    fill_with_biases(Cell::gates, units, sequence_count, recurrent_sums, sizes_.row_stride);
-    weights.accumulate_gate(Cell::separate_sum_gate, units, hidden, sequence_count, recurrent_sums, sizes_.row_stride);
+    if constexpr (Cell::separate_sum_gate < Cell::gates) separate_input_sums(units, sequence_count, sums);
+    weights_.recurrent_weights.accumulate_all_gates(units, buffers_.previous_hidden, sequence_count, sums,
+                                                    buffers_.gate_stride, buffers_.sum_stride);
+  }
+
+  // Moves the sums of `Cell::separate_sum_gate`, which only have the input part yet, to `input_sums`. Replaces them by
+  // the recurrent bias, to which the recurrent part is added.
+  void separate_input_sums(range units, size_t sequence_count, float* sums) const {
+    float* const gate_sums = sums + Cell::separate_sum_gate * buffers_.gate_stride;
+    for (size_t row = 0; row < sequence_count; ++row)
+      std::copy_n(gate_sums + row * buffers_.sum_stride, units.size(),
+                  buffers_.input_sums + row * sizes_.row_stride + units.begin);
+    fill_with_biases(Cell::gates, units, sequence_count, gate_sums);
   }
 
   const Layer& layer_;

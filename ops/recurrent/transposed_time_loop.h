@@ -16,12 +16,12 @@ struct transposed_states {
   static constexpr size_t max_inputs = 16;       // that are loaded at once
   range sequences;
   size_t row_stride, array_size;                 // in floats: of a row, and of an array with a row for each unit
-  float *inputs, *h, *c, *recurrent_sums, *sums;
+  float *inputs, *h, *c, *input_sums, *sums;
 
   transposed_states(size_t gates, size_t units, range chunk, float_allocator& allocator)
       : sequences(chunk), row_stride(pad_row(chunk.size())), array_size(units * row_stride),
         inputs(allocator.allocate(max_inputs, row_stride)), h(allocator.allocate(array_size)),
-        c(allocator.allocate(array_size)), recurrent_sums(allocator.allocate(array_size)),
+        c(allocator.allocate(array_size)), input_sums(allocator.allocate(array_size)),
         sums(allocator.allocate(gates, array_size)) {}
 };
 
@@ -99,25 +99,20 @@ template <class Cell> class transposed_time_loop {
       load_rows(states, layer_.tensors.input, step, inputs, states.inputs);
       const weight_columns weights = {
           .data = input_weights_.get() + inputs.begin, .row_stride = layer_.inputs, .count = inputs.size()};
-      accumulate_product(weights, Cell::gates * units_, states.inputs, states.row_stride, states.sums);
+      accumulate_product(weights, states.inputs, states);
     });
   }
 
-  // Adds the products of the previous hidden states to the sums of all gates. Those of `Cell::separate_sum_gate` are
-  // added to their bias in `recurrent_sums` instead.
+  // Adds the products of the previous hidden states to the sums of all gates. The sums of `Cell::separate_sum_gate`,
+  // which only have the input part yet, are first moved to `input_sums`, and replaced by the recurrent bias.
   void multiply_states(const transposed_states& states) const {
-    const weight_columns weights = {.data = recurrent_weights_.get(), .row_stride = units_, .count = units_};
-    constexpr bool has_separate_sums = Cell::separate_sum_gate < Cell::gates;
-    if constexpr (!has_separate_sums)
-      return accumulate_product(weights, Cell::gates * units_, states.h, states.row_stride, states.sums);
-    fill_with_biases(Cell::gates, states, states.recurrent_sums);
-    for (size_t gate = 0; gate < Cell::gates; ++gate) {
-      weight_columns gate_weights = weights;
-      gate_weights.data += gate * units_ * units_;
-      const bool is_separate = gate == Cell::separate_sum_gate;
-      float* const gate_sums = is_separate ? states.recurrent_sums : states.sums + gate * states.array_size;
-      accumulate_product(gate_weights, units_, states.h, states.row_stride, gate_sums);
+    if constexpr (Cell::separate_sum_gate < Cell::gates) {
+      float* const gate_sums = states.sums + Cell::separate_sum_gate * states.array_size;
+      std::copy_n(gate_sums, states.array_size, states.input_sums);
+      fill_with_biases(Cell::gates, states, gate_sums);
     }
+    const weight_columns weights = {.data = recurrent_weights_.get(), .row_stride = units_, .count = units_};
+    accumulate_product(weights, states.h, states);
   }
 
   // Computes the new states of all units and sequences as one row of a cell, which is elementwise.
@@ -125,7 +120,7 @@ template <class Cell> class transposed_time_loop {
     const cell_row all_rows = {.unit_count = states.array_size,
                                .gate_stride = states.array_size,
                                .sums = states.sums,
-                               .recurrent_sums = states.recurrent_sums,
+                               .input_sums = states.input_sums,
                                .h = states.h,
                                .c = states.c};
     layer_.cell.update_cell_state(all_rows, layer_);
@@ -134,21 +129,20 @@ template <class Cell> class transposed_time_loop {
     if (has_cell_state) layer_.round_states(states.c, states.array_size);
   }
 
-  // Some columns of a weight matrix, which has a row for each unit.
+  // Some columns of a weight matrix, which has a row for each unit of each gate.
   struct weight_columns {
     const float* data;
     size_t row_stride, count;
   };
-  // Multiplies a row of values for each weight column by the weights of `unit_count` units. Adds the products to a row
-  // of sums for each unit.
-  static void accumulate_product(const weight_columns& weights, size_t unit_count, const float* values,
-                                 size_t row_stride, float* sums) {
+  // Multiplies a row of values for each weight column by the weights, and adds the products to the sums of all gates.
+  void accumulate_product(const weight_columns& weights, const float* values, const transposed_states& states) const {
+    const size_t row_stride = states.row_stride;
     const gemm_block block = {.m = row_stride,
-                              .n = unit_count,
+                              .n = Cell::gates * units_,
                               .k = weights.count,
                               .b = weights.data,
                               .ldb = weights.row_stride,
-                              .output = gemm_output::accumulating(sums, row_stride)};
+                              .output = gemm_output::accumulating(states.sums, row_stride)};
     select_kernels_for_cpu(gemm_table).accumulate_panel_product({block, values, micropanel_rows, row_stride});
   }
 
