@@ -20,6 +20,9 @@ size_t run_fused_convolution(const OpCall& call, following_operations next_opera
 size_t run_fused_copies(const OpCall& call, following_operations following_ops);
 size_t run_fused_dilation(const OpCall& call, following_operations next_operations);
 size_t run_fused_dequantization(const OpCall& call, following_operations next_operations);
+// Tried by `run_fused_dequantization`: executes several decompressions of weights together with the recurrent layer that
+// reads them.
+size_t run_fused_recurrent_step(const OpCall& first_decompression, following_operations next_operations);
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations);
 
 }  // namespace velt

@@ -544,6 +544,7 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   constexpr size_t fused_operation_count = 2;        // the decompression and its consumer
   const IR::SerializedTensor& weights = call.output();
   if (next_operations.empty() || weights.rank < 2) return 0;
+  if (const size_t fused_count = run_fused_recurrent_step(call, next_operations)) return fused_count;
   const OpCall consumer = {.context = call.context, .op = next_operations[0], .scratch = call.scratch};
   const weight_consumer kind = find_weight_consumer(consumer, weights);
   if (kind == weight_consumer::none) return 0;

@@ -4,6 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/view.h"
 #include "kernels/gemm/packed_matrix.h"
+#include "ops/quantization/compressed_matrix.h"
 #include "ops/recurrent/time_loop_partition.h"
 
 namespace velt {
@@ -40,6 +41,12 @@ class gate_matrices {
     has_merged_matrix_ = pad_row(units_) == units_;
     if (has_merged_matrix_) matrices_[0] = packed_matrix(weights);
   }
+  // Uses compressed weights. `weights` must stay valid. It has a row for each input, and a column for each unit of each
+  // gate.
+  void read_compressed(const compressed_matrix& weights) {
+    compressed_weights_ = &weights;
+    has_merged_matrix_ = pad_row(units_) == units_;
+  }
   // Returns the rows of a gate in a matrix that has the weights of all gates.
   view weights_of_gate(size_t gate, view weights) const {
     weights.data = element_ptr(weights, gate * units_);
@@ -53,6 +60,10 @@ class gate_matrices {
   // the gate has no weights, does nothing.
   void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
                        size_t column_stride) const {
+    if (compressed_weights_) {
+      const range weight_columns = {gate * units_ + units.begin, gate * units_ + units.end};
+      return compressed_weights_->accumulate_product(weight_columns, columns, column_count, sums, column_stride);
+    }
     if (!has_gate(gate)) return;
     const range rows = {units.begin, pad_row(units.end)};
     matrices_[gate]->accumulate_product(rows, columns, column_count, sums, column_stride);
@@ -82,6 +93,7 @@ class gate_matrices {
   bool has_merged_matrix_ = false;               // true: the first matrix has the rows of all gates
   float* buffers_[max_gates] = {};
   std::optional<packed_matrix> matrices_[max_gates];
+  const compressed_matrix* compressed_weights_ = nullptr;  // replace all matrices if not null
 };
 
 }  // namespace velt

@@ -31,8 +31,10 @@ void run_transposed_time_loops(const layer_operands& operands, const Cell& cell,
 
 // Computes a recurrent layer, which has one or both directions. A time loop computes all steps of one direction for
 // some sequences of the batch (`rows`), and several loops may run in parallel. The buffers are created twice: first to
-// count their size, and then in the allocated memory.
-template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, const layer_params& params) {
+// count their size, and then in the allocated memory. `compressed` are the weights that aren't decompressed yet.
+template <class Cell>
+int execute_layer(const OpCall& call, const Cell& cell, const layer_params& params,
+                  std::span<const compressed_matrix> compressed) {
   layer_operands operands;
   if (!read_layer_operands(call, params, kind_of<Cell>, operands)) return -1;
   const layer_sizes& sizes = operands.sizes;
@@ -42,12 +44,15 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
     return 0;
   }
 
-  const weight_loader loader(call, operands, Cell::gates);
+  const weight_loader loader(call, operands, Cell::gates, compressed);
   float_allocator size_counter;
   allocate_layer_buffers(Cell::gates, partition, loader, size_counter);
   const filter_parameters default_parameters{};
   const reusable_memory memory(default_parameters, size_counter.used_floats());
-  if (!memory.data) return call.fail(error, "VELT: no memory for a recurrent layer");
+  if (!memory.data) {
+    if (!compressed.empty()) return -1;          // the layer will be executed again, with decompressed weights
+    return call.fail(error, "VELT: no memory for a recurrent layer");
+  }
   float_allocator allocator(memory.data);
   layer_buffers buffers = allocate_layer_buffers(Cell::gates, partition, loader, allocator);
 
@@ -66,22 +71,31 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
 
 }  // namespace
 
-int execute_rnn_op(const OpCall& call) {
-  const auto& params = op_params<rnn_params>(call);
-  return execute_layer(call, make_rnn_cell(params), {.common = params});
+int execute_recurrent_op(const OpCall& call) {
+  constexpr std::span<const compressed_matrix> no_compressed_weights;
+  return execute_recurrent_layer(call, no_compressed_weights);
 }
 
-int execute_gru_op(const OpCall& call) {
-  const auto& params = op_params<gru_params>(call);
-  return execute_layer(call, make_gru_cell(params),
-                       {.common = params.layer,
-                        .has_input_bias = params.has_input_bias == 1,
-                        .reset_after = params.reset_after == 1});
-}
-
-int execute_lstm_op(const OpCall& call) {
-  const auto& params = op_params<lstm_params>(call);
-  return execute_layer(call, make_lstm_cell(params), {.common = params.layer});
+int execute_recurrent_layer(const OpCall& call, std::span<const compressed_matrix> compressed) {
+  switch (call.op.kernel_id) {
+    case KERNEL_GRU: {
+      const auto& params = op_params<gru_params>(call);
+      return execute_layer(call, make_gru_cell(params),
+                           {.common = params.layer,
+                            .has_input_bias = params.has_input_bias == 1,
+                            .reset_after = params.reset_after == 1},
+                           compressed);
+    }
+    case KERNEL_LSTM:
+    case KERNEL_LSTM_MERGED_WEIGHTS: {
+      const auto& params = op_params<lstm_params>(call);
+      return execute_layer(call, make_lstm_cell(params), {.common = params.layer}, compressed);
+    }
+    default: {                                   // KERNEL_RNN and KERNEL_RNN_MERGED_WEIGHTS
+      const auto& params = op_params<rnn_params>(call);
+      return execute_layer(call, make_rnn_cell(params), {.common = params}, compressed);
+    }
+  }
 }
 
 }  // namespace velt

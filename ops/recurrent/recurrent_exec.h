@@ -2,6 +2,9 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "ops/quantization/compressed_matrix.h"
+
+#include <span>
 
 namespace velt {
 
@@ -14,9 +17,10 @@ struct recurrent_sizes {
 // Returns the size in bytes of the scratch tensor that a graph reserves for a recurrent layer.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
 
-int execute_rnn_op(const OpCall& call);
-int execute_gru_op(const OpCall& call);
-int execute_lstm_op(const OpCall& call);
+// Execute a recurrent layer of any kind. `compressed` are those of its weights that weren't decompressed before. This is
+// only supported for a single step.
+int execute_recurrent_op(const OpCall& call);
+int execute_recurrent_layer(const OpCall& call, std::span<const compressed_matrix> compressed);
 
 int execute_lstm_elementwise_op(const OpCall& call);
 int execute_gru_fused_op(const OpCall& call);

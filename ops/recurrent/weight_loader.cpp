@@ -41,8 +41,9 @@ bool are_constants_in_graph(const OpCall& call) {
 
 }  // namespace
 
-weight_loader::weight_loader(const OpCall& call, const layer_operands& operands, size_t gates)
-    : sizes_(operands.sizes), gates_(gates), reads_in_place_(should_read_in_place(sizes_)) {
+weight_loader::weight_loader(const OpCall& call, const layer_operands& operands, size_t gates,
+                             std::span<const compressed_matrix> compressed)
+    : sizes_(operands.sizes), gates_(gates), compressed_(compressed), reads_in_place_(should_read_in_place(sizes_)) {
   if (!operands.has_constant_weights || !are_constants_in_graph(call)) return;
   if (should_ignore_cache(sizes_, gates, operands.weights[0].input_weights.data_type)) return;
   if (PlanCacheEntry* const entry = find_cache_entry(call)) use_cache(*entry);
@@ -97,6 +98,8 @@ void weight_loader::load_weights(const layer_operands& operands, layer_buffers& 
 }
 
 void weight_loader::load_matrix(const view& weights, gate_matrices& matrices) const {
+  for (const compressed_matrix& compressed_weights : compressed_)
+    if (compressed_weights.data() == weights.data) return matrices.read_compressed(compressed_weights);
   const view transposed_weights = transposed(weights);  // shape: [gates * units, inputs]
   if (reads_in_place_) return matrices.read_in_place(transposed_weights);
   const bool are_packed = cache_state_ && *cache_state_ == packed;

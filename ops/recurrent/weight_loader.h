@@ -6,6 +6,7 @@
 #include "ops/recurrent/time_loop.h"
 
 #include <memory>
+#include <span>
 
 namespace velt {
 
@@ -13,7 +14,9 @@ namespace velt {
 // place. If they are constants in the graph, the context keeps the packed weights from the second execution on.
 class weight_loader {
  public:
-  weight_loader(const OpCall& call, const layer_operands& operands, size_t gates);
+  // `compressed` are the weights that other operations would decompress, and that are multiplied while this is done.
+  weight_loader(const OpCall& call, const layer_operands& operands, size_t gates,
+                std::span<const compressed_matrix> compressed);
 
   // Allocates the buffers for packed weights.
   void allocate_matrices(layer_buffers& buffers, float_allocator& allocator) const;
@@ -30,6 +33,7 @@ class weight_loader {
 
   const layer_sizes& sizes_;
   const size_t gates_;
+  const std::span<const compressed_matrix> compressed_;
   bool reads_in_place_;
   float* cached_weights_ = nullptr;              // null if the context doesn't keep packed weights
   uint64_t* cache_state_ = nullptr;

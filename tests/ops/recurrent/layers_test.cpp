@@ -63,6 +63,61 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   }
 }
 
+// A single step multiplies compressed weights without decompressing them first. It has the same bits as the first of two
+// steps, for which they are decompressed.
+TEST(RecurrentLayers, ReadCompressedWeights) {
+  constexpr size_t inputs = 150;
+  const auto format_integers = [](const std::string& type, size_t rows, size_t columns, int min, int max) {
+    std::string text = type + "[" + std::to_string(rows) + ", " + std::to_string(columns) + "]{";
+    for (size_t i = 0; i < rows * columns; ++i)
+      text += (i ? ", " : "") + std::to_string(min + static_cast<int>(i * i * 7 % static_cast<size_t>(max - min + 1)));
+    return text + "}";
+  };
+  const struct { std::string type; int min, max; std::string arguments; } formats[] = {
+      {"int8", -128, 127, "scale: SCALES"}, {"uint8", 0, 255, "scale: SCALES, offset: OFFSETS"},
+      {"uint8", 0, 255, "scale: fp32[1, 1]{0.01}"}, {"int4", -8, 7, "scale: SCALES"}, {"uint4", 0, 15, "scale: SCALES"},
+      {"uint4", 0, 15, ""}, {"uint2", 0, 3, ""}};
+  const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
+      {"rnn", "", 1, 33, 1}, {"gru", ", reset_after: true", 3, 32, 3}, {"gru", "", 3, 50, 32},
+      {"lstm", ", initial_c: h, direction: \"reverse\"", 4, 48, 2}};
+  for (const auto& [type, min, max, arguments] : formats)
+    for (const auto& [name, cell_arguments, gates, units, batch] : cells) {
+      const size_t rows = gates * units;
+      const auto format_weights = [&](const std::string& weights, size_t columns) {
+        const std::string data = " const " + weights + "_data = " + format_integers(type, rows, columns, min, max);
+        if (arguments.empty())
+          return data + weights + " = constexpr_lut_to_dense(indices: " + weights + "_data, lut: fp32[1, 1, " +
+                 std::to_string(max + 1) + ", 1]" + (max == 3 ? "{0.1, -0.2, 0.3, 0}" :
+                 "{0, 0.1, -0.1, 0.2, -0.2, 0.3, -0.3, 0.01, 0.02, 0.03, -0.01, -0.02, -0.03, 0.04, 0.05, -0.04}") + ")";
+        std::string values = arguments;
+        if (const size_t at = values.find("SCALES"); at != std::string::npos) {
+          std::string scales = format_constant("", rows, 1);
+          values.replace(at, 6, scales.substr(scales.find("fp32")));
+        }
+        if (const size_t at = values.find("OFFSETS"); at != std::string::npos)
+          values.replace(at, 7, format_integers(type, rows, 1, 100, 150));
+        return data + weights + " = constexpr_blockwise_shift_scale(data: " + weights + "_data, " + values + ")";
+      };
+      text_model model("function main(x: fp32[?, ?, 150], h: fp32[?, " + std::to_string(units) + "]) opset tza18 {" +
+                           format_weights("wi", inputs) + format_weights("wh", units) + " y, last" +
+                           (name == "lstm" ? ", last_c" : "") + " = " + name +
+                           "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, output_sequence: true" + cell_arguments +
+                           ") return y }", {.optimization_preference = 1});
+      ASSERT_TRUE(model.ready()) << model.error;
+      fp32_tensor step{{1, int64_t(batch), inputs}, {}}, h{{int64_t(batch), int64_t(units)}, {}};
+      for (size_t i = 0; i < batch * units; ++i) h.values.push_back(std::sin(static_cast<float>(i)));
+      for (size_t i = 0; i < batch * inputs; ++i) step.values.push_back(std::cos(static_cast<float>(i * i)) / 50);
+      fp32_tensor two_steps = step;
+      two_steps.sizes[0] = 2;
+      two_steps.values.insert(two_steps.values.end(), step.values.begin(), step.values.end());
+      const std::vector<float> result = model.run({{"x", step}, {"h", h}})["y"].values;
+      std::vector<float> expected = model.run({{"x", two_steps}, {"h", h}})["y"].values;
+      ASSERT_EQ(result.size(), batch * units) << model.error;
+      expected.resize(result.size());
+      EXPECT_EQ(result, expected) << type << " " << arguments << " " << name << " " << model.kernels();
+    }
+}
+
 // Compiled for a device with SME. The run computes all sizes, then fails for want of the device.
 TEST(RecurrentLayers, GoToMatrixExtensions) {
   model_settings device;

@@ -1,0 +1,76 @@
+// Fuses the decompression of weights with the recurrent layer that reads them, if the layer has a single step. Each weight
+// is then read once, so it needn't be decompressed to memory.
+#include "foundation/call_memory.h"
+#include "ops/fused.h"
+#include "ops/recurrent/records.h"
+#include "ops/recurrent/recurrent_exec.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+bool is_recurrent_layer(uint32_t kernel) {
+  return kernel == KERNEL_RNN || kernel == KERNEL_GRU || kernel == KERNEL_LSTM;
+}
+
+bool decompresses_weights(const IR::SerializedOperationV3& op) {
+  const KernelInfo* const kernel = find_kernel(op.kernel_id);
+  return kernel && kernel->run_fused == run_fused_dequantization;
+}
+
+// Returns the number of units of a layer in one direction, or 0 if multiplying compressed weights isn't faster than
+// decompressing them first. The limits are measured.
+size_t count_units_of_fast_step(const OpCall& layer) {
+  constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
+  const view input = make_tensor_shape_view(layer.context, layer.input(0));
+  const view initial_h = make_tensor_shape_view(layer.context, layer.input(1));
+  const size_t steps = input.size[0], sequences = input.size[1];
+  if (steps != 1 || sequences > max_sequences) return 0;
+  const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
+  const size_t units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1];
+  return units >= min_units ? units : 0;
+}
+
+// Whether threads can multiply parts of the matrix. These begin with a gate, or a multiple of 16 units after its start.
+bool can_split_units(const compressed_matrix& weights, size_t units) {
+  constexpr size_t unit_granularity = 16;
+  return units % weights.column_multiple() == 0 && unit_granularity % weights.column_multiple() == 0;
+}
+
+// Whether all inputs are constants. Other memory may be reused for the outputs of the layer, since the memory planner
+// assumes that the operation has already been executed.
+bool has_constant_inputs(const OpCall& call) {
+  for (size_t i = 0; i < call.input_count(); ++i)
+    if (call.input(i).id.storage() != IR::Storage::constant) return false;
+  return true;
+}
+
+}  // namespace
+
+size_t run_fused_recurrent_step(const OpCall& first_decompression, following_operations next_operations) {
+  const auto layer_op = std::ranges::find_if_not(next_operations, decompresses_weights);
+  if (layer_op == next_operations.end() || !is_recurrent_layer(layer_op->kernel_id)) return 0;
+  const auto make_call = [&](const IR::SerializedOperationV3& op) -> OpCall {
+    return {.context = first_decompression.context, .op = op, .scratch = first_decompression.scratch};
+  };
+  const OpCall layer = make_call(*layer_op);
+  const size_t units = count_units_of_fast_step(layer);
+  if (units == 0) return 0;
+
+  const auto decompression_count = static_cast<size_t>(layer_op - next_operations.begin()) + 1;
+  const size_t fused_count = decompression_count + 1;
+  call_vector<compressed_matrix> weights;
+  weights.reserve(decompression_count);
+  for (size_t i = 0; i < decompression_count; ++i) {
+    const OpCall decompression = make_call(i == 0 ? first_decompression.op : next_operations[i - 1]);
+    const bool is_only_read_here =
+        can_elide_result(layer.context, decompression.output(), first_decompression.op, fused_count);
+    if (!is_only_read_here || !has_constant_inputs(decompression)) return 0;
+    weights.emplace_back(decompression);
+    if (!weights.back().is_supported() || !can_split_units(weights.back(), units)) return 0;
+  }
+  return execute_recurrent_layer(layer, weights) == 0 ? fused_count : 0;
+}
+
+}  // namespace velt
