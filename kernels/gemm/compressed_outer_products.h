@@ -1,5 +1,5 @@
-// The product of a few vectors and a matrix of 8-bit quantized weights, which are dequantized in registers. Products are
-// added one by one, in the order of the matrix's rows, as by `packed_matrix`.
+// The product of a few vectors and a matrix of 8-bit quantized weights, which are dequantized in registers. Products
+// are added one by one, in the order of the matrix's rows, as by `packed_matrix`.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -9,23 +9,29 @@
 namespace velt {
 
 // Arguments for computing sums[j * sums_stride + i] += x[j * x_stride + p] * weight(p, i), for all rows p and columns i
-// of the weights, and all vectors j. A weight is (codes[p * codes_stride + i] - zero_points[i]) * scales[i].
+// of the weights, and all vectors j. Rows of codes are `codes_stride` bytes apart. In each, 4-bit codes begin with the
+// lower half of the first byte.
 //
-// Eight columns are processed at a time, so `scales`, `zero_points` and the sums of a vector need padding up to a
-// multiple of 8.
+// A weight is (code - zero_points[i]) * scales[i], or palette[code], or the code itself. Eight columns are processed at
+// a time, so `scales`, `zero_points` and the sums of a vector need padding up to a multiple of 8.
 struct compressed_outer_products {
   const void* codes = nullptr;
   size_t codes_stride = 0, row_count = 0, column_count = 0;
   const float *scales = nullptr, *zero_points = nullptr;     // no zero points: null
+  const float* palette = nullptr;            // 16 weights
   const float* x = nullptr;
   size_t x_stride = 0, vector_count = 0;
   float* sums = nullptr;
   size_t sums_stride = 0;
 };
 struct compressed_outer_product_kernels {
-  void (*accumulate_int8)(const compressed_outer_products&);
-  void (*accumulate_uint8)(const compressed_outer_products&);
-  void (*accumulate_fp32)(const compressed_outer_products&);  // for weights without scales
+  using kernel = void (*)(const compressed_outer_products&);
+  // For weights that are rounded to fp32 or to fp16 before they are multiplied.
+  struct scaled_kernels { kernel fp32, fp16; } int8_codes, uint8_codes, int4_codes, uint4_codes;
+  kernel palette_indices;                    // of 4 bits; null without AVX-512
+  kernel fp32_weights, fp16_weights;         // for codes that are the weights
+  // How many products of a vector and quantized weights take less time than dequantizing these weights first.
+  size_t max_fast_products;
 };
 VELT_BUILDS(compressed_outer_product_kernels, compressed_outer_product_table);
 

@@ -1,5 +1,9 @@
 #include "kernels/gemm/compressed_outer_products.h"
 #include "kernels/simd/elementwise.h"
+#include "kernels/simd/rounded.h"
+
+#include <array>
+#include <cstring>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -7,33 +11,110 @@ namespace {
 // The weights of `rows_at_once` rows and the columns of a vector stay in registers while they are multiplied by all x.
 #ifdef __AVX512F__
 using column_vector = twice<twice<lanes>>;
-constexpr size_t rows_at_once = 8;
+constexpr size_t rows_at_once = 8, max_fast_products = 16;
 #elif defined(__AVX__)
 using column_vector = twice<lanes>;
-constexpr size_t rows_at_once = 4;
+constexpr size_t rows_at_once = 4, max_fast_products = 4;
 #else
 using column_vector = lanes;
-constexpr size_t rows_at_once = 4;
+constexpr size_t rows_at_once = 4, max_fast_products = 4;
 #endif
 
-// Returns the weights of a row for the columns of V. The last vector may have fewer columns.
-template <class V, class T, bool has_zero_points>
-V load_weights(const compressed_outer_products& args, const T* row_codes, size_t column, size_t column_count) {
-  using element = std::conditional_t<std::is_same_v<T, float>, f32, integers_as_floats<T>>;
-  V weights = load_partial<V>(contiguous_reader<element>{row_codes}, column, column_count);
-  if constexpr (std::is_same_v<T, float>) return weights;
-  if constexpr (has_zero_points) weights = weights - V::load(args.zero_points + column);
-  return weights * V::load(args.scales + column);
+// --- Formats of weights ----------------------------------------------------------------------------------------------
+
+// load_weights<V>(args, row, column, column_count) returns the weights of a row, which begins at `row`, for the columns
+// of V. The last vector may have fewer columns.
+
+// Codes with whole bytes, or the weights themselves, as elements of type E.
+template <class E> struct whole_elements {
+  template <class V> static V load(const std::byte* row, size_t column, size_t column_count) {
+    const auto* const elements = reinterpret_cast<const typename E::type*>(row);
+    return load_partial<V>(contiguous_reader<E>{elements}, column, column_count);
+  }
+  template <class V>
+  static V load_weights(const compressed_outer_products&, const std::byte* row, size_t column, size_t column_count) {
+    return load<V>(row, column, column_count);
+  }
+};
+
+// Unpacks 16 codes of 4 bits to one byte each. If `count` is less than 16, only reads the bytes of the first `count`
+// codes.
+__m128i unpack_nibbles(const std::byte* nibbles, size_t count) {
+  uint64_t packed_codes = 0;
+  if (count == 16) std::memcpy(&packed_codes, nibbles, 8);
+  else if (count == 8) std::memcpy(&packed_codes, nibbles, 4);
+  else std::memcpy(&packed_codes, nibbles, (count + 1) / 2);
+  const __m128i packed = _mm_cvtsi64_si128(static_cast<int64_t>(packed_codes)), low_half = _mm_set1_epi8(15);
+  return _mm_unpacklo_epi8(_mm_and_si128(packed, low_half), _mm_and_si128(_mm_srli_epi16(packed, 4), low_half));
 }
+
+// Returns the values for 4-bit codes in a row, one for each lane of V. `convert` returns them for 16 codes, which have
+// one byte each.
+template <class V, class F> V convert_nibbles(const std::byte* row, size_t column, size_t column_count, F convert) {
+  const auto convert_sixteen = [&](size_t i) -> twice<lanes> {
+    return convert(unpack_nibbles(row + (column + i) / 2, std::min<size_t>(column_count - i, 16)));
+  };
+  if constexpr (std::is_same_v<V, lanes>) return convert_sixteen(0).lower();
+  else if constexpr (std::is_same_v<V, twice<lanes>>) return convert_sixteen(0);
+  else return {convert_sixteen(0), convert_sixteen(16)};
+}
+
+// Integers of 4 bits.
+template <bool is_signed> struct nibbles {
+  static constexpr std::array<float, 16> values_of_codes = [] {
+    std::array<float, 16> values{};
+    for (int code = 0; code < 16; ++code) values[code] = static_cast<float>(is_signed && code >= 8 ? code - 16 : code);
+    return values;
+  }();
+  template <class V> static V load(const std::byte* row, size_t column, size_t column_count) {
+    return convert_nibbles<V>(row, column, column_count, [](__m128i codes) -> twice<lanes> {
+#ifdef __AVX512F__
+      // This is faster than extending the signs and converting integers.
+      return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(codes), _mm512_loadu_ps(values_of_codes.data()));
+#else
+      const __m128i sign_bit = _mm_set1_epi8(8);
+      if (is_signed) codes = _mm_sub_epi8(_mm_xor_si128(codes, sign_bit), sign_bit);
+      const __m128i last_codes = _mm_srli_si128(codes, 8);
+      return {to_lanes(extend_to_32_bits<int8_t>(codes)), to_lanes(extend_to_32_bits<int8_t>(last_codes))};
+#endif
+    });
+  }
+};
+
+// Codes with scales. Weights are rounded to the type of the element policy `Weight`.
+template <class Codes, class Weight, bool has_zero_points> struct scaled_codes {
+  template <class V>
+  static V load_weights(const compressed_outer_products& args, const std::byte* row, size_t column,
+                        size_t column_count) {
+    V codes = Codes::template load<V>(row, column, column_count);
+    if constexpr (has_zero_points) codes = codes - V::load(args.zero_points + column);
+    return rounded<Weight>(codes * V::load(args.scales + column));
+  }
+};
+
+#ifdef __AVX512F__
+// Indices of 4 bits into a palette, which fits in a register.
+struct palette_indices {
+  template <class V>
+  static V load_weights(const compressed_outer_products& args, const std::byte* row, size_t column,
+                        size_t column_count) {
+    return convert_nibbles<V>(row, column, column_count, [&](__m128i indices) -> lane_pair {
+      return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(indices), _mm512_loadu_ps(args.palette));
+    });
+  }
+};
+#endif
+
+// --- Products --------------------------------------------------------------------------------------------------------
 
 // Multiplies the columns of V and `rows` rows, from `first_row` on. Adds the products of a row after those of the rows
 // before it.
-template <class V, class T, size_t rows, bool has_zero_points>
+template <class V, class Format, size_t rows>
 void accumulate_columns(const compressed_outer_products& args, size_t first_row, size_t column, size_t column_count) {
   V weights[rows];
-  const T* row_codes = static_cast<const T*>(args.codes) + first_row * args.codes_stride;
+  const std::byte* row_codes = static_cast<const std::byte*>(args.codes) + first_row * args.codes_stride;
   for (size_t row = 0; row < rows; ++row, row_codes += args.codes_stride)
-    weights[row] = load_weights<V, T, has_zero_points>(args, row_codes, column, column_count);
+    weights[row] = Format::template load_weights<V>(args, row_codes, column, column_count);
   const size_t x_stride = args.x_stride, sums_stride = args.sums_stride, vector_count = args.vector_count;
   const float* x = args.x + first_row;
   float* sums = args.sums + column;
@@ -44,38 +125,53 @@ void accumulate_columns(const compressed_outer_products& args, size_t first_row,
   }
 }
 
-template <class T, size_t rows, bool has_zero_points>
-void accumulate_rows(const compressed_outer_products& args, size_t first_row, size_t column, size_t end_column) {
+// Flattened (all calls are inlined), since calls would pass vectors through memory.
+template <class Format, size_t rows>
+[[gnu::flatten]] void accumulate_rows(const compressed_outer_products& args, size_t first_row, size_t column,
+                                       size_t end_column) {
   constexpr size_t wide = lane_count<column_vector>, narrow = lane_count<lanes>;
   for (; end_column - column >= wide; column += wide)
-    accumulate_columns<column_vector, T, rows, has_zero_points>(args, first_row, column, wide);
+    accumulate_columns<column_vector, Format, rows>(args, first_row, column, wide);
   for (; column < end_column; column += narrow)
-    accumulate_columns<lanes, T, rows, has_zero_points>(args, first_row, column, std::min(end_column - column, narrow));
+    accumulate_columns<lanes, Format, rows>(args, first_row, column, std::min(end_column - column, narrow));
 }
 
 // Processes so many columns at a time that their sums stay in L1 until all rows are multiplied.
-template <class T, bool has_zero_points = false> void accumulate_all(const compressed_outer_products& args) {
+template <class Format> void accumulate_all(const compressed_outer_products& args) {
   constexpr size_t max_sums = 8192, column_multiple = 64;
   const size_t columns_at_once = std::max(max_sums / args.vector_count / column_multiple, size_t{1}) * column_multiple;
   for (size_t column = 0; column < args.column_count; column += columns_at_once) {
     const size_t end_column = std::min(args.column_count, column + columns_at_once);
     size_t row = 0;
     for (; args.row_count - row >= rows_at_once; row += rows_at_once)
-      accumulate_rows<T, rows_at_once, has_zero_points>(args, row, column, end_column);
-    for (; row < args.row_count; ++row) accumulate_rows<T, 1, has_zero_points>(args, row, column, end_column);
+      accumulate_rows<Format, rows_at_once>(args, row, column, end_column);
+    for (; row < args.row_count; ++row) accumulate_rows<Format, 1>(args, row, column, end_column);
   }
 }
 
-template <class T> void accumulate(const compressed_outer_products& args) {
-  if (args.zero_points) accumulate_all<T, true>(args);
-  else accumulate_all<T>(args);
+template <class Codes, class Weight> void accumulate_scaled(const compressed_outer_products& args) {
+  if (args.zero_points) accumulate_all<scaled_codes<Codes, Weight, true>>(args);
+  else accumulate_all<scaled_codes<Codes, Weight, false>>(args);
 }
+template <class Codes>
+constexpr compressed_outer_product_kernels::scaled_kernels kernels_for_scaled = {.fp32 = accumulate_scaled<Codes, f32>,
+                                                                                 .fp16 = accumulate_scaled<Codes, f16>};
+#ifdef __AVX512F__
+constexpr compressed_outer_product_kernels::kernel accumulate_palettized = accumulate_all<palette_indices>;
+#else
+constexpr compressed_outer_product_kernels::kernel accumulate_palettized = nullptr;
+#endif
 
 }  // namespace
 
 extern constexpr compressed_outer_product_kernels compressed_outer_product_table{
-    .accumulate_int8 = accumulate<int8_t>,
-    .accumulate_uint8 = accumulate<uint8_t>,
-    .accumulate_fp32 = accumulate_all<float>};
+    .int8_codes = kernels_for_scaled<whole_elements<integers_as_floats<int8_t>>>,
+    .uint8_codes = kernels_for_scaled<whole_elements<integers_as_floats<uint8_t>>>,
+    .int4_codes = kernels_for_scaled<nibbles<true>>,
+    .uint4_codes = kernels_for_scaled<nibbles<false>>,
+    .palette_indices = accumulate_palettized,
+    .fp32_weights = accumulate_all<whole_elements<f32>>,
+    .fp16_weights = accumulate_all<whole_elements<f16>>,
+    .max_fast_products = max_fast_products};
 
 }  // namespace velt::VELT_ISA

@@ -12,20 +12,29 @@
 #include <numeric>
 
 namespace velt {
+namespace {
+
+constexpr size_t palette_entries = 16;           // of a palette that fits in a register
+constexpr size_t pad_columns(size_t column_count) { return round_up(column_count, palette_entries); }
+
+}  // namespace
 
 // --- Operands --------------------------------------------------------------------------------------------------------
 
 compressed_matrix::compressed_matrix(const OpCall& decompression)
     : decompressed_(make_tensor_view(decompression.context, decompression.output())) {
-  const bool is_fp32_matrix = decompressed_.rank == 2 && decompressed_.data_type == VELTDataTypeFloat32;
-  if (!is_fp32_matrix || !decompressed_.data || element_count(decompressed_) == 0) return;
+  const bool has_supported_type = is_one_of(decompressed_.data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16});
+  if (decompressed_.rank != 2 || !has_supported_type) return;
+  if (!decompressed_.data || element_count(decompressed_) == 0) return;
   if (is_depalettizing_kernel(decompression.op.kernel_id)) read_palettized_weights(decompression);
   else read_scaled_weights(decompression);
-  if (!is_supported_ || k_block_size % row_multiple_ != 0) return;
+  // Tiles must be parts of the blocks in which the elements of a vector are contiguous.
+  if (k_block_size % row_multiple_ != 0) is_supported_ = false;
+  if (!is_supported_) return;
   dequantizes_in_registers_ = can_dequantize_in_registers();
   // The kernels reject types and sizes that don't match. If they accept the first element, they accept all tiles.
   constexpr range first_element = {0, 1};
-  float element;
+  float element;                                 // or an fp16 value
   is_supported_ = decompress(first_element, first_element, &element);
 }
 
@@ -108,12 +117,18 @@ view compressed_matrix::block_entries::slice(range rows, range columns) const {
 
 // --- Products --------------------------------------------------------------------------------------------------------
 
-// Whether the weights are integers of 4 or 8 bits, and several rows share a vector of scales.
+// Whether the weights are integers of 4 or 8 bits, and several rows share a vector of scales. Also supports indices of
+// 4 bits into a single palette, if there is a kernel for them.
 bool compressed_matrix::can_dequantize_in_registers() const {
-  if (palettes_.entries.data) return false;
   const view& codes = codes_.entries;
   const bool has_integers = is_8_bit_integer(codes.data_type) || is_4_bit_integer(codes.data_type);
-  if (!has_integers || codes.stride[1] != 1 || dequantizer_.table.data || dequantizer_.adds_zero_point) return false;
+  const bool has_whole_bytes_in_rows = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type) % 8 == 0;
+  if (!has_integers || codes.stride[1] != 1 || !has_whole_bytes_in_rows) return false;
+  if (const view& palettes = palettes_.entries; palettes.data) {
+    const bool has_single_palette = element_count(palettes) == palette_entries;
+    return has_single_palette && select_kernels_for_cpu(compressed_outer_product_table).palette_indices;
+  }
+  if (dequantizer_.table.data || dequantizer_.adds_zero_point) return false;
   constexpr size_t min_rows_with_same_scales = 8;
   return std::ranges::all_of(std::initializer_list{&scales_, &zero_points_}, [&](const block_entries* blocks) {
     const view& entries = blocks->entries;
@@ -122,6 +137,10 @@ bool compressed_matrix::can_dequantize_in_registers() const {
     const bool has_long_blocks = entries.size[0] == 1 || blocks->block_rows >= min_rows_with_same_scales;
     return has_vector && has_long_blocks && element_bits(entries.data_type) >= 8;
   });
+}
+
+size_t compressed_matrix::max_fast_products() const {
+  return dequantizes_in_registers_ ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
 }
 
 // Returns how many rows are read at a time: a part of a block of `k_block_size` rows, in which the elements of a vector
@@ -133,43 +152,31 @@ size_t compressed_matrix::count_tile_rows(size_t column_count) const {
   return std::max(rows, row_multiple_);          // both are powers of two
 }
 
-// Unpacks signed or unsigned integers of 4 bits. The lower half of a byte comes first.
-static void unpack_nibbles(const uint8_t* nibbles, size_t count, bool is_signed, int8_t* bytes) {
-  const int sign_bit = is_signed ? 8 : 0;
-  for (size_t i = 0; i < count / 2; ++i) {
-    bytes[2 * i] = static_cast<int8_t>(((nibbles[i] & 15) ^ sign_bit) - sign_bit);
-    bytes[2 * i + 1] = static_cast<int8_t>(((nibbles[i] >> 4) ^ sign_bit) - sign_bit);
+// Returns a tile of weights that the kernels dequantize. Converts scales, zero points or the palette to fp32, in
+// `buffer`.
+compressed_outer_products compressed_matrix::read_codes(range rows, range columns, float* buffer) const {
+  const view codes = codes_.slice(rows, columns);
+  compressed_outer_products tile = {
+      .codes = codes.data,
+      .codes_stride = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type) / 8,
+      .row_count = rows.size(),
+      .column_count = columns.size()};
+  if (palettes_.entries.data) {
+    const element_conversion to_fp32(palettes_.entries.data_type, VELTDataTypeFloat32);
+    to_fp32.convert(palette_entries, palettes_.entries.data, buffer);
+    tile.palette = buffer;
+    return tile;
   }
-  if (count % 2 != 0) bytes[count - 1] = static_cast<int8_t>(((nibbles[count / 2] & 15) ^ sign_bit) - sign_bit);
-}
-
-// Returns a tile of weights that the kernels dequantize. Unpacks integers of 4 bits to `code_buffer`, and converts scales
-// and zero points to `scale_buffer`.
-compressed_outer_products compressed_matrix::read_codes(range rows, range columns, void* code_buffer,
-                                                        float* scale_buffer) const {
-  const size_t column_count = columns.size();
   const auto read_row = [&](const block_entries& blocks, float* values) {
     const view entries = blocks.slice(rows, columns);
     const element_conversion to_fp32(entries.data_type, VELTDataTypeFloat32);
     to_fp32.convert(entries.size[1], entries.data, values);
     const bool has_single_value = entries.size[1] == 1;
-    if (has_single_value) std::fill_n(values, column_count, *values);
+    if (has_single_value) std::fill_n(values, columns.size(), *values);
     return values;
   };
-  const view codes = codes_.slice(rows, columns);
-  compressed_outer_products tile = {.codes = codes.data,
-                                    .codes_stride = static_cast<size_t>(codes.stride[0]),
-                                    .row_count = rows.size(),
-                                    .column_count = column_count,
-                                    .scales = read_row(scales_, scale_buffer)};
-  if (zero_points_.entries.data) tile.zero_points = read_row(zero_points_, scale_buffer + round_up(column_count, 8));
-  if (is_8_bit_integer(codes.data_type)) return tile;
-  auto* const bytes = static_cast<int8_t*>(code_buffer);
-  for (size_t row = 0; row < rows.size(); ++row)
-    unpack_nibbles(static_cast<const uint8_t*>(codes.data) + row * tile.codes_stride / 2, column_count,
-                   codes.data_type == VELTDataTypeInt4, bytes + row * column_count);
-  tile.codes = bytes;
-  tile.codes_stride = column_count;
+  tile.scales = read_row(scales_, buffer);
+  if (zero_points_.entries.data) tile.zero_points = read_row(zero_points_, buffer + pad_columns(columns.size()));
   return tile;
 }
 
@@ -187,23 +194,43 @@ bool compressed_matrix::decompress(range rows, range columns, void* out) const {
   return dequantize(tile_dequantizer) == 0;
 }
 
+compressed_outer_products compressed_matrix::decompress_tile(range rows, range columns, void* buffer) const {
+  decompress(rows, columns, buffer);             // can't fail, since the constructor has tried it
+  return {.codes = buffer,
+          .codes_stride = columns.size() * element_bytes(decompressed_.data_type),
+          .row_count = rows.size(),
+          .column_count = columns.size()};
+}
+
+// Returns the kernel for the tiles that `accumulate_product` reads.
+compressed_outer_product_kernels::kernel compressed_matrix::select_kernel() const {
+  const compressed_outer_product_kernels& kernels = select_kernels_for_cpu(compressed_outer_product_table);
+  const bool has_fp16_weights = decompressed_.data_type == VELTDataTypeFloat16;
+  if (!dequantizes_in_registers_) return has_fp16_weights ? kernels.fp16_weights : kernels.fp32_weights;
+  if (palettes_.entries.data) return kernels.palette_indices;
+  const auto select_weight_type = [&](const compressed_outer_product_kernels::scaled_kernels& scaled) {
+    return has_fp16_weights ? scaled.fp16 : scaled.fp32;
+  };
+  switch (codes_.entries.data_type) {
+    case VELTDataTypeInt8: return select_weight_type(kernels.int8_codes);
+    case VELTDataTypeUInt8: return select_weight_type(kernels.uint8_codes);
+    case VELTDataTypeInt4: return select_weight_type(kernels.int4_codes);
+    default: return select_weight_type(kernels.uint4_codes);
+  }
+}
+
 void compressed_matrix::accumulate_product(range columns, const packed_columns& vectors, size_t vector_count,
                                            float* sums, size_t sums_stride) const {
-  const compressed_outer_product_kernels& kernels = select_kernels_for_cpu(compressed_outer_product_table);
+  if (vector_count == 0) return;
   const size_t row_count = decompressed_.size[0], column_count = columns.size();
+  const auto accumulate = select_kernel();
   // Where the decompressed columns would fit. Other threads use the memory of other columns.
   void* const tile_buffer = element_ptr(decompressed_, static_cast<ptrdiff_t>(columns.begin * row_count));
-  const float_buffer scale_buffer = allocate_floats(2 * round_up(column_count, 8));
+  const float_buffer scale_buffer = allocate_floats(2 * pad_columns(column_count));
   for_each_subrange({0, row_count}, count_tile_rows(column_count), [&](range rows) {
-    compressed_outer_products tile;
-    auto accumulate = kernels.accumulate_fp32;
-    if (dequantizes_in_registers_) {
-      tile = read_codes(rows, columns, tile_buffer, scale_buffer.get());
-      accumulate = codes_.entries.data_type == VELTDataTypeUInt8 ? kernels.accumulate_uint8 : kernels.accumulate_int8;
-    } else {
-      decompress(rows, columns, tile_buffer);
-      tile = {.codes = tile_buffer, .codes_stride = column_count, .row_count = rows.size(), .column_count = column_count};
-    }
+    compressed_outer_products tile = dequantizes_in_registers_
+                                         ? read_codes(rows, columns, scale_buffer.get())
+                                         : decompress_tile(rows, columns, tile_buffer);
     tile.x = vectors.element_ptr(rows.begin, 0);
     tile.x_stride = k_block_size;
     tile.vector_count = vector_count;

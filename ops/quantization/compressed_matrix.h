@@ -27,6 +27,8 @@ class compressed_matrix {
   void accumulate_product(range columns, const packed_columns& vectors, size_t vector_count, float* sums,
                           size_t sums_stride) const;
   size_t column_multiple() const { return column_multiple_; }
+  // Returns how many products with a single vector take less time than decompressing the matrix first.
+  size_t max_fast_products() const;
 
  private:
   // A matrix with an entry for each block of the weights: a quantized value, a scale, a zero point or a palette.
@@ -42,7 +44,9 @@ class compressed_matrix {
   bool can_dequantize_in_registers() const;
   size_t count_tile_rows(size_t column_count) const;
 
-  compressed_outer_products read_codes(range rows, range columns, void* code_buffer, float* scale_buffer) const;
+  compressed_outer_product_kernels::kernel select_kernel() const;
+  compressed_outer_products read_codes(range rows, range columns, float* buffer) const;
+  compressed_outer_products decompress_tile(range rows, range columns, void* buffer) const;
   bool decompress(range rows, range columns, void* out) const;
 
   view decompressed_;

@@ -1,5 +1,5 @@
-// Fuses the decompression of weights with the recurrent layer that reads them, if the layer has a single step. Each weight
-// is then read once, so it needn't be decompressed to memory.
+// Fuses the decompression of weights with the recurrent layer that reads them, if the layer has a single step, or a few
+// steps of one sequence. The weights are then read so few times that they needn't be decompressed to memory.
 #include "foundation/call_memory.h"
 #include "ops/fused.h"
 #include "ops/recurrent/records.h"
@@ -19,17 +19,12 @@ bool decompresses_weights(const IR::SerializedOperationV3& op) {
   return kernel && kernel->run_fused == run_fused_dequantization;
 }
 
-// Returns the number of units of a layer in one direction, or 0 if multiplying compressed weights isn't faster than
+// Returns how many steps a layer may have so that multiplying the compressed weights in each step is faster than
 // decompressing them first. The limits are measured.
-size_t count_units_of_fast_step(const OpCall& layer) {
-  constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
-  const view input = make_tensor_shape_view(layer.context, layer.input(0));
-  const view initial_h = make_tensor_shape_view(layer.context, layer.input(1));
-  const size_t steps = input.size[0], sequences = input.size[1];
-  if (steps != 1 || sequences > max_sequences) return 0;
-  const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
-  const size_t units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1];
-  return units >= min_units ? units : 0;
+size_t find_max_fast_steps(const compressed_matrix& weights, size_t sequences) {
+  constexpr size_t max_sequences = 32;
+  if (sequences > max_sequences) return 0;
+  return sequences == 1 ? weights.max_fast_products() : 1;
 }
 
 // Whether threads can multiply parts of the matrix. These begin with a gate, or a multiple of 16 units after its start.
@@ -55,8 +50,13 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
     return {.context = first_decompression.context, .op = op, .scratch = first_decompression.scratch};
   };
   const OpCall layer = make_call(*layer_op);
-  const size_t units = count_units_of_fast_step(layer);
-  if (units == 0) return 0;
+  const view input = make_tensor_shape_view(layer.context, layer.input(0));
+  const view initial_h = make_tensor_shape_view(layer.context, layer.input(1));
+  const size_t steps = input.size[0], sequences = input.size[1];
+  const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
+  const size_t units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1];
+  constexpr size_t max_steps = 16, min_units = 17;               // `transposed_time_loop` computes fewer units
+  if (steps > max_steps || units < min_units) return 0;          // don't read the weights in vain
 
   const auto decompression_count = static_cast<size_t>(layer_op - next_operations.begin()) + 1;
   const size_t fused_count = decompression_count + 1;
@@ -69,6 +69,7 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
     if (!is_only_read_here || !has_constant_inputs(decompression)) return 0;
     weights.emplace_back(decompression);
     if (!weights.back().is_supported() || !can_split_units(weights.back(), units)) return 0;
+    if (steps > find_max_fast_steps(weights.back(), sequences)) return 0;
   }
   return execute_recurrent_layer(layer, weights) == 0 ? fused_count : 0;
 }

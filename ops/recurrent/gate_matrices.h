@@ -56,8 +56,8 @@ class gate_matrices {
 
   bool has_gate(size_t gate) const { return matrices_[gate].has_value(); }
 
-  // Multiplies the weights of a gate by `column_count` columns, and adds the product to the sums of a range of units. If
-  // the gate has no weights, does nothing.
+  // Multiplies the weights of a gate by `column_count` columns, and adds the product to the sums of a range of units.
+  // If the gate has no weights, does nothing.
   void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
                        size_t column_stride) const {
     if (compressed_weights_) {

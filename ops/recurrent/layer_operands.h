@@ -52,8 +52,8 @@ struct layer_operands {
 bool read_layer_operands(const OpCall& call, const layer_params& params, const cell_kind& cell,
                          layer_operands& operands);
 
-// Stores the biases as fp32, in a row for each gate and one more. Rows are `sizes.row_stride` floats apart. The bias of a
-// gate is the sum of its input bias and its recurrent bias.
+// Stores the biases as fp32, in a row for each gate and one more. Rows are `sizes.row_stride` floats apart. The bias of
+// a gate is the sum of its input bias and its recurrent bias.
 //
 // In a GRU with `reset_after`, the reset gate multiplies the recurrent part of the candidate together with its bias. So
 // this bias isn't added, but stored in the last row. For all other cells, the last row is 0.

@@ -175,8 +175,8 @@ template <class Layer> class time_loop {
     });
   }
 
-  // Sets the sums of some units of a gate to their biases, in each row. `bias_row` is the gate, or `Cell::gates` for the
-  // recurrent bias of `Cell::separate_sum_gate`.
+  // Sets the sums of some units of a gate to their biases, in each row. `bias_row` is the gate, or `Cell::gates` for
+  // the recurrent bias of `Cell::separate_sum_gate`.
   void fill_with_biases(size_t bias_row, range units, size_t row_count, float* gate_sums) const {
     const float* const biases = weights_.bias + bias_row * sizes_.row_stride + units.begin;
     for (size_t row = 0; row < row_count; ++row)

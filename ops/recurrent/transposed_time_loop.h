@@ -1,7 +1,7 @@
 // The loop over the time steps of a recurrent layer, for many sequences with few units, such as recursive filters for
 // hundreds of signals. `time_loop` calls several functions for each sequence at each step, which would take longer than
-// the arithmetic. Here, all matrices are transposed: a row has the values of one unit for all sequences. So a step needs
-// only a few calls. The results have the same bits, because products are added in the same order.
+// the arithmetic. Here, all matrices are transposed: a row has the values of one unit for all sequences. So a step
+// needs only a few calls. The results have the same bits, because products are added in the same order.
 #pragma once
 
 #include "foundation/call_memory.h"

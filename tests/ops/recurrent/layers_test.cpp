@@ -21,8 +21,8 @@ std::string format_constant(const char* name, size_t rows, size_t columns) {
   return text + "}";
 }
 
-// Several sequences in one call, which packs the weights, or transposes the states if there are few units, give the same
-// bits as a call for each step of each sequence, which reads the weights in place.
+// Several sequences in one call, which packs the weights, or transposes the states if there are few units, give the
+// same bits as a call for each step of each sequence, which reads the weights in place.
 TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   constexpr size_t inputs = 19, steps = 12;
   const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
@@ -63,8 +63,8 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   }
 }
 
-// A single step multiplies compressed weights without decompressing them first. It has the same bits as the first of two
-// steps, for which they are decompressed.
+// A few steps multiply compressed weights without decompressing them first. They have the same bits as the first ones
+// of many steps, for which they are decompressed.
 TEST(RecurrentLayers, ReadCompressedWeights) {
   constexpr size_t inputs = 150;
   const auto format_integers = [](const std::string& type, size_t rows, size_t columns, int min, int max) {
@@ -88,7 +88,7 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
         if (arguments.empty())
           return data + weights + " = constexpr_lut_to_dense(indices: " + weights + "_data, lut: fp32[1, 1, " +
                  std::to_string(max + 1) + ", 1]" + (max == 3 ? "{0.1, -0.2, 0.3, 0}" :
-                 "{0, 0.1, -0.1, 0.2, -0.2, 0.3, -0.3, 0.01, 0.02, 0.03, -0.01, -0.02, -0.03, 0.04, 0.05, -0.04}") + ")";
+                 "{0, 0.1, -0.1, 0.2, -0.2, 0.3, -0.3, 0.01, 0.02, 0.03, -0.01, -0.02, -0.03, 0.04, 0.05, -0.4}") + ")";
         std::string values = arguments;
         if (const size_t at = values.find("SCALES"); at != std::string::npos) {
           std::string scales = format_constant("", rows, 1);
@@ -104,17 +104,21 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
                            "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, output_sequence: true" + cell_arguments +
                            ") return y }", {.optimization_preference = 1});
       ASSERT_TRUE(model.ready()) << model.error;
-      fp32_tensor step{{1, int64_t(batch), inputs}, {}}, h{{int64_t(batch), int64_t(units)}, {}};
+      fp32_tensor h{{int64_t(batch), int64_t(units)}, {}};
       for (size_t i = 0; i < batch * units; ++i) h.values.push_back(std::sin(static_cast<float>(i)));
-      for (size_t i = 0; i < batch * inputs; ++i) step.values.push_back(std::cos(static_cast<float>(i * i)) / 50);
-      fp32_tensor two_steps = step;
-      two_steps.sizes[0] = 2;
-      two_steps.values.insert(two_steps.values.end(), step.values.begin(), step.values.end());
-      const std::vector<float> result = model.run({{"x", step}, {"h", h}})["y"].values;
-      std::vector<float> expected = model.run({{"x", two_steps}, {"h", h}})["y"].values;
-      ASSERT_EQ(result.size(), batch * units) << model.error;
-      expected.resize(result.size());
-      EXPECT_EQ(result, expected) << type << " " << arguments << " " << name << " " << model.kernels();
+      const auto run_steps = [&](size_t steps) {             // all with the same inputs
+        fp32_tensor x{{int64_t(steps), int64_t(batch), inputs}, {}};
+        for (size_t i = 0; i < steps * batch * inputs; ++i)
+          x.values.push_back(std::cos(static_cast<float>(i % (batch * inputs))) / 9);
+        return model.run({{"x", x}, {"h", h}})["y"].values;
+      };
+      const std::vector<float> expected = run_steps(20);
+      for (const size_t steps : {1, 3}) {
+        const std::vector<float> result = run_steps(steps);
+        ASSERT_EQ(result.size(), steps * batch * units) << model.error;
+        EXPECT_TRUE(std::equal(result.begin(), result.end(), expected.begin()))
+            << type << " " << arguments << " " << name << " " << steps << " " << model.kernels();
+      }
     }
 }
 
