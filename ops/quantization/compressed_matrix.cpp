@@ -134,8 +134,10 @@ bool compressed_matrix::can_dequantize_in_registers() const {
     const view& entries = blocks->entries;
     if (!entries.data) return true;              // no zero points
     const bool has_vector = entries.size[1] == 1 || (blocks->block_columns == 1 && entries.stride[1] == 1);
-    const bool has_long_blocks = entries.size[0] == 1 || blocks->block_rows >= min_rows_with_same_scales;
-    return has_vector && has_long_blocks && element_bits(entries.data_type) >= 8;
+    const bool has_long_blocks = blocks->block_rows >= min_rows_with_same_scales;
+    const bool has_same_scales_in_tile =
+        entries.size[0] == 1 || (has_long_blocks && blocks->block_rows == row_multiple_);
+    return has_vector && has_same_scales_in_tile && element_bits(entries.data_type) >= 8;
   });
 }
 

@@ -19,12 +19,13 @@ bool decompresses_weights(const IR::SerializedOperationV3& op) {
   return kernel && kernel->run_fused == run_fused_dequantization;
 }
 
-// Returns how many steps a layer may have so that multiplying the compressed weights in each step is faster than
-// decompressing them first. The limits are measured.
-size_t find_max_fast_steps(const compressed_matrix& weights, size_t sequences) {
-  constexpr size_t max_sequences = 32;
-  if (sequences > max_sequences) return 0;
-  return sequences == 1 ? weights.max_fast_products() : 1;
+// Whether multiplying the compressed weights in each step can be faster than decompressing them first. The limits are
+// measured. Some formats of weights allow fewer steps: see `compressed_matrix::max_fast_products`.
+bool has_few_products(size_t steps, size_t sequences, size_t units) {
+  constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
+  const size_t max_steps =
+      sequences == 1 ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
+  return steps <= max_steps && sequences <= max_sequences && units >= min_units;
 }
 
 // Whether threads can multiply parts of the matrix. These begin with a gate, or a multiple of 16 units after its start.
@@ -55,8 +56,7 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
   const size_t steps = input.size[0], sequences = input.size[1];
   const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
   const size_t units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1];
-  constexpr size_t max_steps = 16, min_units = 17;               // `transposed_time_loop` computes fewer units
-  if (steps > max_steps || units < min_units) return 0;          // don't read the weights in vain
+  if (!has_few_products(steps, sequences, units)) return 0;
 
   const auto decompression_count = static_cast<size_t>(layer_op - next_operations.begin()) + 1;
   const size_t fused_count = decompression_count + 1;
@@ -69,7 +69,7 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
     if (!is_only_read_here || !has_constant_inputs(decompression)) return 0;
     weights.emplace_back(decompression);
     if (!weights.back().is_supported() || !can_split_units(weights.back(), units)) return 0;
-    if (steps > find_max_fast_steps(weights.back(), sequences)) return 0;
+    if (steps > weights.back().max_fast_products()) return 0;
   }
   return execute_recurrent_layer(layer, weights) == 0 ? fused_count : 0;
 }
