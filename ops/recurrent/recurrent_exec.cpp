@@ -2,6 +2,7 @@
 
 #include "ops/recurrent/graph_layer.h"
 #include "ops/recurrent/model_cells.h"
+#include "ops/recurrent/time_loop.h"
 #include "ops/recurrent/transposed_time_loop.h"
 #include "ops/recurrent/weight_loader.h"
 

@@ -2,8 +2,8 @@
 // execution. The results are the same.
 #pragma once
 
+#include "ops/recurrent/layer_buffers.h"
 #include "ops/recurrent/layer_operands.h"
-#include "ops/recurrent/time_loop.h"
 
 #include <memory>
 #include <span>
