@@ -34,6 +34,14 @@ bool can_split_units(const compressed_matrix& weights, size_t units) {
   return units % weights.column_multiple() == 0 && unit_granularity % weights.column_multiple() == 0;
 }
 
+// Whether the layer reads a tensor as weights, and not as an initial state. The states are the first inputs.
+bool is_read_as_weights(const OpCall& layer, const IR::SerializedTensor& tensor) {
+  const size_t first_weights = layer.op.kernel_id == KERNEL_LSTM ? 3 : 2;
+  for (size_t i = first_weights; i < layer.input_count(); ++i)
+    if (layer.input(i).id == tensor.id) return true;
+  return false;
+}
+
 // Whether all inputs are constants. Other memory may be reused for the outputs of the layer, since the memory planner
 // assumes that the operation has already been executed.
 bool has_constant_inputs(const OpCall& call) {
@@ -66,7 +74,8 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
     const OpCall decompression = make_call(i == 0 ? first_decompression.op : next_operations[i - 1]);
     const bool is_only_read_here =
         can_elide_result(layer.context, decompression.output(), first_decompression.op, fused_count);
-    if (!is_only_read_here || !has_constant_inputs(decompression)) return 0;
+    if (!is_only_read_here || !is_read_as_weights(layer, decompression.output())) return 0;
+    if (!has_constant_inputs(decompression)) return 0;
     weights.emplace_back(decompression);
     if (!weights.back().is_supported() || !can_split_units(weights.back(), units)) return 0;
     if (steps > weights.back().max_fast_products()) return 0;

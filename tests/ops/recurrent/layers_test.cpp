@@ -79,7 +79,9 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
       {"uint4", 0, 15, ""}, {"uint2", 0, 3, ""}};
   const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
       {"rnn", "", 1, 33, 1}, {"gru", ", reset_after: true", 3, 32, 3}, {"gru", "", 3, 50, 32},
-      {"lstm", ", initial_c: h, direction: \"reverse\"", 4, 48, 2}};
+      {"lstm", ", initial_c: h, direction: \"reverse\"", 4, 48, 2}, {"lstm", ", initial_c: c", 4, 48, 2}};
+  const std::string compressed_state = " const c_data = " + format_integers("int8", 2, 48, -128, 127) +
+                                       " c = constexpr_blockwise_shift_scale(data: c_data, scale: fp32[1, 1]{0.01})";
   for (const auto& [type, min, max, arguments] : formats)
     for (const auto& [name, cell_arguments, gates, units, batch] : cells) {
       const size_t rows = gates * units;
@@ -99,7 +101,7 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
         return data + weights + " = constexpr_blockwise_shift_scale(data: " + weights + "_data, " + values + ")";
       };
       text_model model("function main(x: fp32[?, ?, 150], h: fp32[?, " + std::to_string(units) + "]) opset tza18 {" +
-                           format_weights("wi", inputs) + format_weights("wh", units) + " y, last" +
+                           compressed_state + format_weights("wi", inputs) + format_weights("wh", units) + " y, last" +
                            (name == "lstm" ? ", last_c" : "") + " = " + name +
                            "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, output_sequence: true" + cell_arguments +
                            ") return y }", {.optimization_preference = 1});
