@@ -2,7 +2,6 @@
 #include "kernels/simd/elementwise.h"
 #include "kernels/simd/rounded.h"
 
-#include <array>
 #include <cstring>
 
 namespace velt::VELT_ISA {
@@ -22,18 +21,15 @@ constexpr size_t rows_at_once = 4, max_fast_products = 4;
 
 // --- Formats of weights ----------------------------------------------------------------------------------------------
 
-// load_weights<V>(args, row, column, column_count) returns the weights of a row, which begins at `row`, for the columns
-// of V. The last vector may have fewer columns.
+// load<V>(args, row, column, column_count) returns the values of a row, which begins at `row`, for the columns of V.
+// The last vector may have fewer columns.
 
-// Codes with whole bytes, or the weights themselves, as elements of type E.
-template <class E> struct whole_elements {
-  template <class V> static V load(const std::byte* row, size_t column, size_t column_count) {
-    const auto* const elements = reinterpret_cast<const typename E::type*>(row);
-    return load_partial<V>(contiguous_reader<E>{elements}, column, column_count);
-  }
+// Integers with whole bytes.
+template <class T> struct whole_bytes {
   template <class V>
-  static V load_weights(const compressed_outer_products&, const std::byte* row, size_t column, size_t column_count) {
-    return load<V>(row, column, column_count);
+  static V load(const compressed_outer_products&, const std::byte* row, size_t column, size_t column_count) {
+    const contiguous_reader<integers_as_floats<T>> codes = {reinterpret_cast<const T*>(row)};
+    return load_partial<V>(codes, column, column_count);
   }
 };
 
@@ -48,62 +44,45 @@ __m128i unpack_nibbles(const std::byte* nibbles, size_t count) {
   return _mm_unpacklo_epi8(_mm_and_si128(packed, low_half), _mm_and_si128(_mm_srli_epi16(packed, 4), low_half));
 }
 
-// Returns the values for 4-bit codes in a row, one for each lane of V. `convert` returns them for 16 codes, which have
-// one byte each.
-template <class V, class F> V convert_nibbles(const std::byte* row, size_t column, size_t column_count, F convert) {
-  const auto convert_sixteen = [&](size_t i) -> twice<lanes> {
-    return convert(unpack_nibbles(row + (column + i) / 2, std::min<size_t>(column_count - i, 16)));
+// Returns the values of 16 codes, which have one byte each.
+twice<lanes> look_up(const nibble_table& table, __m128i codes) {
+#ifdef __AVX512F__
+  return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(codes), _mm512_load_ps(table.values));
+#else
+  const auto look_up_bytes = [&](size_t k) {
+    return _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(table.value_bytes[k])), codes);
   };
-  if constexpr (std::is_same_v<V, lanes>) return convert_sixteen(0).lower();
-  else if constexpr (std::is_same_v<V, twice<lanes>>) return convert_sixteen(0);
-  else return {convert_sixteen(0), convert_sixteen(16)};
+  const __m128i bytes[4] = {look_up_bytes(0), look_up_bytes(1), look_up_bytes(2), look_up_bytes(3)};
+  const auto join_bytes = [](__m128i low_words, __m128i high_words) -> lanes {
+    return from_bits({_mm_unpacklo_epi16(low_words, high_words), _mm_unpackhi_epi16(low_words, high_words)});
+  };
+  return {join_bytes(_mm_unpacklo_epi8(bytes[0], bytes[1]), _mm_unpacklo_epi8(bytes[2], bytes[3])),
+          join_bytes(_mm_unpackhi_epi8(bytes[0], bytes[1]), _mm_unpackhi_epi8(bytes[2], bytes[3]))};
+#endif
 }
 
-// Integers of 4 bits.
-template <bool is_signed> struct nibbles {
-  static constexpr std::array<float, 16> values_of_codes = [] {
-    std::array<float, 16> values{};
-    for (int code = 0; code < 16; ++code) values[code] = static_cast<float>(is_signed && code >= 8 ? code - 16 : code);
-    return values;
-  }();
-  template <class V> static V load(const std::byte* row, size_t column, size_t column_count) {
-    return convert_nibbles<V>(row, column, column_count, [](__m128i codes) -> twice<lanes> {
-#ifdef __AVX512F__
-      // This is faster than extending the signs and converting integers.
-      return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(codes), _mm512_loadu_ps(values_of_codes.data()));
-#else
-      const __m128i sign_bit = _mm_set1_epi8(8);
-      if (is_signed) codes = _mm_sub_epi8(_mm_xor_si128(codes, sign_bit), sign_bit);
-      const __m128i last_codes = _mm_srli_si128(codes, 8);
-      return {to_lanes(extend_to_32_bits<int8_t>(codes)), to_lanes(extend_to_32_bits<int8_t>(last_codes))};
-#endif
-    });
+// Codes of 4 bits, or indices into a palette.
+struct nibbles {
+  template <class V>
+  static V load(const compressed_outer_products& args, const std::byte* row, size_t column, size_t column_count) {
+    const auto load_sixteen = [&](size_t i) {
+      return look_up(*args.nibbles, unpack_nibbles(row + (column + i) / 2, std::min<size_t>(column_count - i, 16)));
+    };
+    if constexpr (std::is_same_v<V, lanes>) return load_sixteen(0).lower();
+    else if constexpr (std::is_same_v<V, twice<lanes>>) return load_sixteen(0);
+    else return {load_sixteen(0), load_sixteen(16)};
   }
 };
 
-// Codes with scales. Weights are rounded to the type of the element policy `Weight`.
-template <class Codes, class Weight, bool has_zero_points> struct scaled_codes {
+// Codes with scales. The weights are rounded to the type of the element policy `Weight`.
+template <class Codes, class Weight, bool has_zero_points> struct scaled {
   template <class V>
-  static V load_weights(const compressed_outer_products& args, const std::byte* row, size_t column,
-                        size_t column_count) {
-    V codes = Codes::template load<V>(row, column, column_count);
+  static V load(const compressed_outer_products& args, const std::byte* row, size_t column, size_t column_count) {
+    V codes = Codes::template load<V>(args, row, column, column_count);
     if constexpr (has_zero_points) codes = codes - V::load(args.zero_points + column);
     return rounded<Weight>(codes * V::load(args.scales + column));
   }
 };
-
-#ifdef __AVX512F__
-// Indices of 4 bits into a palette, which fits in a register.
-struct palette_indices {
-  template <class V>
-  static V load_weights(const compressed_outer_products& args, const std::byte* row, size_t column,
-                        size_t column_count) {
-    return convert_nibbles<V>(row, column, column_count, [&](__m128i indices) -> lane_pair {
-      return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(indices), _mm512_loadu_ps(args.palette));
-    });
-  }
-};
-#endif
 
 // --- Products --------------------------------------------------------------------------------------------------------
 
@@ -114,7 +93,7 @@ void accumulate_columns(const compressed_outer_products& args, size_t first_row,
   V weights[rows];
   const std::byte* row_codes = static_cast<const std::byte*>(args.codes) + first_row * args.codes_stride;
   for (size_t row = 0; row < rows; ++row, row_codes += args.codes_stride)
-    weights[row] = Format::template load_weights<V>(args, row_codes, column, column_count);
+    weights[row] = Format::template load<V>(args, row_codes, column, column_count);
   const size_t x_stride = args.x_stride, sums_stride = args.sums_stride, vector_count = args.vector_count;
   const float* x = args.x + first_row;
   float* sums = args.sums + column;
@@ -128,7 +107,7 @@ void accumulate_columns(const compressed_outer_products& args, size_t first_row,
 // Flattened (all calls are inlined), since calls would pass vectors through memory.
 template <class Format, size_t rows>
 [[gnu::flatten]] void accumulate_rows(const compressed_outer_products& args, size_t first_row, size_t column,
-                                       size_t end_column) {
+                                      size_t end_column) {
   constexpr size_t wide = lane_count<column_vector>, narrow = lane_count<lanes>;
   for (; end_column - column >= wide; column += wide)
     accumulate_columns<column_vector, Format, rows>(args, first_row, column, wide);
@@ -150,28 +129,21 @@ template <class Format> void accumulate_all(const compressed_outer_products& arg
 }
 
 template <class Codes, class Weight> void accumulate_scaled(const compressed_outer_products& args) {
-  if (args.zero_points) accumulate_all<scaled_codes<Codes, Weight, true>>(args);
-  else accumulate_all<scaled_codes<Codes, Weight, false>>(args);
+  if (args.zero_points) accumulate_all<scaled<Codes, Weight, true>>(args);
+  else accumulate_all<scaled<Codes, Weight, false>>(args);
 }
-template <class Codes>
-constexpr compressed_outer_product_kernels::scaled_kernels kernels_for_scaled = {.fp32 = accumulate_scaled<Codes, f32>,
-                                                                                 .fp16 = accumulate_scaled<Codes, f16>};
-#ifdef __AVX512F__
-constexpr compressed_outer_product_kernels::kernel accumulate_palettized = accumulate_all<palette_indices>;
-#else
-constexpr compressed_outer_product_kernels::kernel accumulate_palettized = nullptr;
-#endif
+template <class Weight>
+constexpr compressed_outer_product_kernels::code_kernels kernels_for = {
+    .int8_codes = accumulate_scaled<whole_bytes<int8_t>, Weight>,
+    .uint8_codes = accumulate_scaled<whole_bytes<uint8_t>, Weight>,
+    .nibbles = accumulate_scaled<nibbles, Weight>};
 
 }  // namespace
 
 extern constexpr compressed_outer_product_kernels compressed_outer_product_table{
-    .int8_codes = kernels_for_scaled<whole_elements<integers_as_floats<int8_t>>>,
-    .uint8_codes = kernels_for_scaled<whole_elements<integers_as_floats<uint8_t>>>,
-    .int4_codes = kernels_for_scaled<nibbles<true>>,
-    .uint4_codes = kernels_for_scaled<nibbles<false>>,
-    .palette_indices = accumulate_palettized,
-    .fp32_weights = accumulate_all<whole_elements<f32>>,
-    .fp16_weights = accumulate_all<whole_elements<f16>>,
+    .fp32 = kernels_for<f32>,
+    .fp16 = kernels_for<f16>,
+    .palette_indices = accumulate_all<nibbles>,
     .max_fast_products = max_fast_products};
 
 }  // namespace velt::VELT_ISA

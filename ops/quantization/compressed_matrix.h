@@ -1,4 +1,4 @@
-// A matrix of compressed weights that is multiplied by a few vectors without being decompressed as a whole. So the
+// A matrix of quantized weights that is multiplied by a few vectors without being decompressed to memory. So the
 // product takes less time than writing and reading the decompressed weights.
 #pragma once
 
@@ -9,51 +9,44 @@
 
 namespace velt {
 
-// The weights that an operation of a graph would decompress. They are quantized values with scales, or indices into
-// palettes.
+// The weights that an operation of a graph would decompress: integers of 4 or 8 bits with scales, or 4-bit indices into
+// a single palette.
 class compressed_matrix {
  public:
   // Reads the operands of the operation. If they aren't supported, the matrix can't be multiplied.
   explicit compressed_matrix(const OpCall& decompression);
   bool is_supported() const { return is_supported_; }
-  // The memory that the operation would write. `accumulate_product` uses it as a buffer.
+  // The memory to which the operation would write the weights. Other operations refer to the weights by this address.
   const void* data() const { return decompressed_.data; }
 
   // Adds the product of some columns of the matrix and of `vector_count` vectors to `sums`. There is a sum for each of
   // these columns, with padding up to a multiple of 8, and the sums of two vectors are `sums_stride` floats apart.
-  // Products are added one by one, in the order of the rows.
-  //
-  // columns.begin must be a multiple of `column_multiple`. Threads may multiply different columns at the same time.
+  // Products are added one by one, in the order of the rows. columns.begin must be a multiple of `column_multiple`.
   void accumulate_product(range columns, const packed_columns& vectors, size_t vector_count, float* sums,
                           size_t sums_stride) const;
-  size_t column_multiple() const { return column_multiple_; }
+  // Two 4-bit codes share a byte.
+  size_t column_multiple() const { return element_bits(codes_.data_type) == 4 ? 2 : 1; }
   // Returns how many products with a single vector take less time than decompressing the matrix first.
   size_t max_fast_products() const;
 
  private:
-  // A matrix with an entry for each block of the weights: a quantized value, a scale, a zero point or a palette.
-  struct block_entries {
-    view entries;                                // without data if there are none
-    size_t block_rows = 1, block_columns = 1;    // of the weights that share an entry
-    view slice(range rows, range columns) const;
+  // Scales or zero points: one for all columns, or one for each. They apply to `rows_per_tile_` rows. `tile_stride` is
+  // the distance to those of the next rows, or 0 if all rows share them.
+  struct column_values {
+    view values;
+    size_t tile_stride = 0;
   };
-  void read_scaled_weights(const OpCall& decompression);
-  void read_palettized_weights(const OpCall& decompression);
-  bool read_scales(const view& scales, block_entries& result);
-  void restrict_tiles(const block_entries& blocks);
-  bool can_dequantize_in_registers() const;
-  size_t count_tile_rows(size_t column_count) const;
-
+  bool read_scaled_weights(const OpCall& decompression);
+  bool read_palettized_weights(const OpCall& decompression);
+  bool read_column_values(const dequantizer& weights, column_values& result);
+  const float* load_column_values(const column_values& source, size_t first_row, range columns, float* out) const;
   compressed_outer_product_kernels::kernel select_kernel() const;
-  compressed_outer_products read_codes(range rows, range columns, float* buffer) const;
-  compressed_outer_products decompress_tile(range rows, range columns, void* buffer) const;
-  bool decompress(range rows, range columns, void* out) const;
 
-  view decompressed_;
-  dequantizer dequantizer_;                      // describes the whole matrix
-  block_entries codes_, scales_, zero_points_, palettes_;
-  size_t row_multiple_ = 1, column_multiple_ = 1;  // tiles begin at multiples of these
-  bool is_supported_ = false, dequantizes_in_registers_ = false;
+  view decompressed_, codes_;
+  column_values scales_, zero_points_;           // without data if there are none
+  nibble_table nibbles_;                         // the values of 4-bit codes
+  size_t rows_per_tile_ = k_block_size;
+  bool is_supported_ = false;
 };
 
 }  // namespace velt

@@ -20,18 +20,12 @@ bool decompresses_weights(const IR::SerializedOperationV3& op) {
 }
 
 // Whether multiplying the compressed weights in each step can be faster than decompressing them first. The limits are
-// measured. Some formats of weights allow fewer steps: see `compressed_matrix::max_fast_products`.
+// measured. In fp16, `compressed_matrix::max_fast_products` allows fewer steps.
 bool has_few_products(size_t steps, size_t sequences, size_t units) {
   constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
   const size_t max_steps =
       sequences == 1 ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
   return steps <= max_steps && sequences <= max_sequences && units >= min_units;
-}
-
-// Whether threads can multiply parts of the matrix. These begin with a gate, or a multiple of 16 units after its start.
-bool can_split_units(const compressed_matrix& weights, size_t units) {
-  constexpr size_t unit_granularity = 16;
-  return units % weights.column_multiple() == 0 && unit_granularity % weights.column_multiple() == 0;
 }
 
 // Whether the layer reads a tensor as weights, and not as an initial state. The states are the first inputs.
@@ -76,9 +70,10 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
         can_elide_result(layer.context, decompression.output(), first_decompression.op, fused_count);
     if (!is_only_read_here || !is_read_as_weights(layer, decompression.output())) return 0;
     if (!has_constant_inputs(decompression)) return 0;
-    weights.emplace_back(decompression);
-    if (!weights.back().is_supported() || !can_split_units(weights.back(), units)) return 0;
-    if (steps > weights.back().max_fast_products()) return 0;
+    const compressed_matrix& matrix = weights.emplace_back(decompression);
+    if (!matrix.is_supported() || steps > matrix.max_fast_products()) return 0;
+    // Products begin with a gate, or a multiple of 16 units after its start.
+    if (units % matrix.column_multiple() != 0) return 0;
   }
   return execute_recurrent_layer(layer, weights) == 0 ? fused_count : 0;
 }

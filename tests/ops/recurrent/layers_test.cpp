@@ -76,7 +76,7 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
   const struct { std::string type; int min, max; std::string arguments; } formats[] = {
       {"int8", -128, 127, "scale: SCALES"}, {"uint8", 0, 255, "scale: SCALES, offset: OFFSETS"},
       {"uint8", 0, 255, "scale: fp32[1, 1]{0.01}"}, {"int4", -8, 7, "scale: SCALES"}, {"uint4", 0, 15, "scale: SCALES"},
-      {"uint4", 0, 15, ""}, {"uint2", 0, 3, ""}};
+      {"uint4", 0, 15, ""}};
   const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
       {"rnn", "", 1, 33, 1}, {"gru", ", reset_after: true", 3, 32, 3}, {"gru", "", 3, 50, 32},
       {"lstm", ", initial_c: h, direction: \"reverse\"", 4, 48, 2}, {"lstm", ", initial_c: c", 4, 48, 2}};
@@ -88,9 +88,8 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
       const auto format_weights = [&](const std::string& weights, size_t columns) {
         const std::string data = " const " + weights + "_data = " + format_integers(type, rows, columns, min, max);
         if (arguments.empty())
-          return data + weights + " = constexpr_lut_to_dense(indices: " + weights + "_data, lut: fp32[1, 1, " +
-                 std::to_string(max + 1) + ", 1]" + (max == 3 ? "{0.1, -0.2, 0.3, 0}" :
-                 "{0, 0.1, -0.1, 0.2, -0.2, 0.3, -0.3, 0.01, 0.02, 0.03, -0.01, -0.02, -0.03, 0.04, 0.05, -0.4}") + ")";
+          return data + weights + " = constexpr_lut_to_dense(indices: " + weights + "_data, lut: fp32[1, 1, 16, 1]{0, 0.1, "
+                 "-0.1, 0.2, -0.2, 0.3, -0.3, 0.01, 0.02, 0.03, -0.01, -0.02, -0.03, 0.04, 0.05, -0.4})";
         std::string values = arguments;
         if (const size_t at = values.find("SCALES"); at != std::string::npos) {
           std::string scales = format_constant("", rows, 1);
