@@ -44,6 +44,15 @@ bool has_constant_inputs(const OpCall& call) {
   return true;
 }
 
+// Whether the layer can read the compressed weights, so that the decompression needn't be executed. `fused_count`
+// operations from `first_operation` on are fused: all decompressions and the layer.
+bool can_skip_decompression(const OpCall& decompression, const OpCall& layer,
+                            const IR::SerializedOperationV3& first_operation, size_t fused_count) {
+  const IR::SerializedTensor& weights = decompression.output();
+  return can_elide_result(layer.context, weights, first_operation, fused_count) && is_read_as_weights(layer, weights) &&
+         has_constant_inputs(decompression);
+}
+
 }  // namespace
 
 size_t run_fused_recurrent_step(const OpCall& first_decompression, following_operations next_operations) {
@@ -66,10 +75,7 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
   weights.reserve(decompression_count);
   for (size_t i = 0; i < decompression_count; ++i) {
     const OpCall decompression = make_call(i == 0 ? first_decompression.op : next_operations[i - 1]);
-    const bool is_only_read_here =
-        can_elide_result(layer.context, decompression.output(), first_decompression.op, fused_count);
-    if (!is_only_read_here || !is_read_as_weights(layer, decompression.output())) return 0;
-    if (!has_constant_inputs(decompression)) return 0;
+    if (!can_skip_decompression(decompression, layer, first_decompression.op, fused_count)) return 0;
     const compressed_matrix& matrix = weights.emplace_back(decompression);
     if (!matrix.is_supported() || steps > matrix.max_fast_products()) return 0;
     // Products begin with a gate, or a multiple of 16 units after its start.

@@ -14,24 +14,23 @@ template <class T> float load_bias(const ConstantDescriptor& bias, size_t i) {
   return to_float(reinterpret_cast<const T*>(bias.data)[static_cast<ptrdiff_t>(i) * bias.strides[0]]);
 }
 
-// Adds the recurrent and the input biases of the gates reset, candidate and update. If the output is large enough for a
-// fourth gate, the candidate's biases aren't added: the recurrent one is stored at the end, because the reset gate
-// multiplies it.
+// Adds the recurrent and the input biases of the gates reset, candidate and update. If the output has room for a fourth
+// gate, the reset gate multiplies the candidate's recurrent bias. So this bias isn't added, but stored at the end.
 template <class T>
 void sum_biases(const ConstantDescriptor& output, const ConstantDescriptor& recurrent_bias,
                 const ConstantDescriptor& input_bias) {
   const auto bias_size = static_cast<size_t>(recurrent_bias.shape[0]);
-  const size_t units = bias_size / 3;
-  const bool has_separate_bias = output.shape[0] > recurrent_bias.shape[0];
   T* const sums = reinterpret_cast<T*>(output.data);
-  for (size_t i = 0; i < bias_size; ++i) {
-    const bool is_candidate = i / units == 1;
-    float sum = load_bias<T>(input_bias, i);
-    if (!has_separate_bias || !is_candidate) sum += load_bias<T>(recurrent_bias, i);
-    sums[i] = from_float<T>(sum);
-  }
+  for (size_t i = 0; i < bias_size; ++i)
+    sums[i] = from_float<T>(load_bias<T>(input_bias, i) + load_bias<T>(recurrent_bias, i));
+  const bool has_separate_bias = output.shape[0] > recurrent_bias.shape[0];
   if (!has_separate_bias) return;
-  for (size_t i = 0; i < units; ++i) sums[bias_size + i] = from_float<T>(load_bias<T>(recurrent_bias, units + i));
+
+  const size_t units = bias_size / 3, first_candidate = units;  // the candidate is the second gate
+  for (size_t i = 0; i < units; ++i) {
+    sums[first_candidate + i] = from_float<T>(load_bias<T>(input_bias, first_candidate + i));
+    sums[bias_size + i] = from_float<T>(load_bias<T>(recurrent_bias, first_candidate + i));
+  }
 }
 
 // `biases` has the recurrent bias and the input bias.
@@ -40,6 +39,15 @@ bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantD
   const auto sum = output.data_type == VELTDataTypeFloat16 ? sum_biases<half> : sum_biases<float>;
   sum(output, biases[0], biases[1]);
   return true;
+}
+
+// Returns how to copy a constant matrix to the rows of `merged` that begin with `first_row`.
+constant_copy plan_copy_to_rows(const TensorConstant& merged, int64_t first_row, const Tensor& weights) {
+  view rows = view_of(merged);
+  rows.size[0] = static_cast<size_t>(weights.shape[0]);
+  return {.source = static_cast<const TensorConstant*>(&weights),
+          .nest = plan_static_copy(rows, view_of(weights)),
+          .out_offset = first_row * merged.strides[0]};
 }
 
 }  // namespace
@@ -70,14 +78,8 @@ void recurrent::merge_weights(const char* input_name, const char* state_name, co
   auto merged = std::make_unique<TensorConstant>(input_weights);
   merged->set_name("merged(" + input_weights.name() + "," + recurrent_weights.name() + ")");
   merged->set_shape({input_rows + recurrent_rows, input_weights.shape[1]});
-  const auto plan_copy = [&](const Tensor& weights, int64_t first_row) {
-    view rows = view_of(*merged);
-    rows.size[0] = static_cast<size_t>(weights.shape[0]);
-    return constant_copy{.source = static_cast<const TensorConstant*>(&weights),
-                         .nest = plan_static_copy(rows, view_of(weights)),
-                         .out_offset = first_row * merged->strides[0]};
-  };
-  set_copy_generator(*merged, {plan_copy(input_weights, 0), plan_copy(recurrent_weights, input_rows)});
+  set_copy_generator(*merged, {plan_copy_to_rows(*merged, 0, input_weights),
+                               plan_copy_to_rows(*merged, input_rows, recurrent_weights)});
   remove_input(input_name);
   remove_input(state_name);
   set_input(merged_name, owner->add_tensor(std::move(merged)));

@@ -18,6 +18,12 @@ namespace {
 constexpr const char* cell_names[] = {"rnn", "gru", "lstm"};
 constexpr uint32_t kernel_ids[] = {KERNEL_RNN, KERNEL_GRU, KERNEL_LSTM};
 
+// Returns the kind of cell that an operator with one of these names has.
+recurrent::cell find_cell(const std::string& operator_name) {
+  const auto index = std::ranges::find(cell_names, operator_name) - std::begin(cell_names);
+  return static_cast<recurrent::cell>(index);
+}
+
 // Returns the name of the tensor that is bound to an input, or "<none>".
 std::string get_tensor_name(const recurrent& op, const char* input_name) {
   const Tensor* tensor = op.find_input(input_name);
@@ -41,8 +47,7 @@ void append_parameter(std::string& text, std::string_view name, std::string_view
 
 }  // namespace
 
-recurrent::recurrent(const std::string& name)
-    : cell_type(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
+recurrent::recurrent(const std::string& name) : cell_type(find_cell(name)) {}
 
 // Returns a text like "y, h, c= lstm(x=..., initial_h=..., ...)", in which GRUs are called "rnn", too. Inputs with the
 // suffix "back" belong to the reverse direction.
@@ -75,10 +80,12 @@ int recurrent::validate() {
     return reject(*this, error, "no support for peephole LSTM");
   if (!(clip >= 0)) return reject(*this, error, "clip must not be negative");
   const VELTDataType type = input("input")->data_type;
-  const auto has_input_type = [&](const auto& entry) { return entry.second->data_type == type; };
-  const bool has_valid_types = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
-                               output("output")->data_type == type && std::ranges::all_of(inputs(), has_input_type);
-  return has_valid_types ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
+  const bool is_supported_type = type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;
+  const bool have_inputs_same_type =
+      std::ranges::all_of(inputs(), [&](const auto& entry) { return entry.second->data_type == type; });
+  if (!is_supported_type || !have_inputs_same_type || output("output")->data_type != type)
+    return reject(*this, unsupported, "rnn op only supports fp32, fp16");
+  return 0;
 }
 
 // Adds an operation to `block` that decompresses the same weights as `original`, but transposed, and returns its result.
@@ -86,12 +93,12 @@ int recurrent::validate() {
 // if transposing the decompressed weights is faster.
 static Tensor* try_add_transposed_decompression(Subgraph& block, const Operation* original, const Tensor& weights,
                                                 const std::string& name) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  if (!original || !original->decompresses_weights() || !std::ranges::all_of(original->inputs(), is_constant))
-    return nullptr;
+  if (!original || !original->decompresses_weights()) return nullptr;
+  const bool has_constant_inputs =
+      std::ranges::all_of(original->inputs(), [](const auto& entry) { return entry.second->is_constant(); });
   constexpr int64_t min_row_length = 256;        // measured
-  std::unique_ptr<Operation> decompression =
-      can_transpose_weights(*original, min_row_length) ? original->clone_decompression() : nullptr;
+  if (!has_constant_inputs || !can_transpose_weights(*original, min_row_length)) return nullptr;
+  std::unique_ptr<Operation> decompression = original->clone_decompression();
   if (!decompression) return nullptr;
   Tensor* const transposed = add_tensor_like(block, weights, name);
   for (const auto& [input_name, constant] : original->inputs()) decompression->set_input(input_name, constant);
@@ -100,15 +107,21 @@ static Tensor* try_add_transposed_decompression(Subgraph& block, const Operation
   return transposed;
 }
 
-// Replaces the weights that an input reads by transposed ones. Constants are transposed when the graph is compiled,
-// unless this would enlarge a small graph. Weights that don't change in a loop are transposed before the loop.
-// Compressed weights are transposed before they are decompressed.
+// Returns the block in which the weights of a layer are transposed. Weights that don't change in a loop are transposed
+// before the loop.
+static Subgraph& choose_transposition_block(const recurrent& layer, Tensor& weights) {
+  Subgraph& layer_block = *layer.owner;
+  // Constants are transposed when the graph is compiled, unless this would enlarge a small graph. Outside of the
+  // layer's block, the graph would keep these transposed constants even after they have been merged with others.
+  const bool is_folded = weights.is_constant() && !layer_block.options()->wants_small_graph();
+  return is_folded ? layer_block : find_block_outside_loops(layer_block, weights);
+}
+
+// Replaces the weights that an input reads by transposed ones. Compressed weights are transposed before they are
+// decompressed.
 void recurrent::replace_by_transposed(const char* input_name) {
   Tensor* const weights = input(input_name);
-  // Constants that will be folded stay in the block of the layer. Outside of it, the graph would keep the transposed
-  // weights even after they have been merged.
-  const bool is_folded = weights->is_constant() && !owner->options()->wants_small_graph();
-  Subgraph& block = is_folded ? *owner : find_block_outside_loops(*owner, *weights);
+  Subgraph& block = choose_transposition_block(*this, *weights);
   const std::string transposed_name =
       "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
   Tensor* transposed =
@@ -118,19 +131,24 @@ void recurrent::replace_by_transposed(const char* input_name) {
   capture_tensor(*owner, transposed);
 }
 
+// Whether the layer can be rewritten. The first rewrite transposes the weights, or replaces the layer by a loop. Later
+// ones remove casts of weights to fp32.
 bool recurrent::find_fusion() {
-  return !has_transposed_weights ||
-         std::ranges::any_of(weight_names, [&](const char* name) { return find_16_bit_weights(*this, name); });
+  if (!has_transposed_weights) return true;
+  return std::ranges::any_of(weight_names, [&](const char* name) { return find_16_bit_weights(*this, name); });
 }
 
-// Applies the next rewrite of the layer. The first one transposes the weights, or replaces the layer by a loop. Later
-// ones remove casts of weights to fp32, so that the layer reads the 16-bit weights directly. This is only called if
-// `find_fusion` has found something to change.
+// Lets the layer read its 16-bit weights directly, instead of the results of casts to fp32.
+static void skip_casts_of_weights(recurrent& layer) {
+  for (const char* name : recurrent::weight_names) {
+    if (Tensor* stored_weights = find_16_bit_weights(layer, name)) layer.set_input(name, stored_weights);
+  }
+}
+
+// Applies the rewrite that `find_fusion` has found.
 bool recurrent::apply_fusion() {
   if (has_transposed_weights) {
-    for (const char* name : weight_names) {
-      if (Tensor* stored_weights = find_16_bit_weights(*this, name)) set_input(name, stored_weights);
-    }
+    skip_casts_of_weights(*this);
     return true;
   }
   has_transposed_weights = true;
@@ -189,8 +207,8 @@ uint32_t recurrent::kernel_id() const {
   return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
-// Adds the kernel call of this layer to the serialized graph. `read_layer_operands` in recurrent_exec.cpp reads the
-// operands in the same order.
+// Adds the kernel call of this layer to the serialized graph. `read_layer_operands` reads the operands in the
+// same order.
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   constexpr uint32_t sme_kernel_offset = KERNEL_RNN_SME - KERNEL_RNN;
   const uint32_t kernel = unit == TargetUnit::SME ? kernel_id() + sme_kernel_offset : kernel_id();
