@@ -8,6 +8,8 @@
 #include "ops/quantization/choose_kernel.h"
 #include "ops/quantization/read_dequantizer.h"
 
+#include <algorithm>
+
 namespace velt {
 
 // --- Operands --------------------------------------------------------------------------------------------------------
@@ -31,10 +33,6 @@ bool compressed_matrix::read_scaled_weights(const OpCall& decompression) {
   const bool has_nibbles = is_4_bit_integer(codes_.data_type);
   if (!has_nibbles && !is_8_bit_integer(codes_.data_type)) return false;
   if (weights.table.data || weights.adds_zero_point) return false;
-  // The operation rejects types and sizes that don't match. If it accepts the first row, it accepts all.
-  const row_destination first_row = {.first_row = 0, .out = decompressed_.data};
-  if (dequantize_rows(weights, 1, {&first_row, 1}) != 0) return false;
-
   if (has_nibbles) {
     float code_values[16];
     for (int code = 0; code < 16; ++code) {
@@ -45,14 +43,18 @@ bool compressed_matrix::read_scaled_weights(const OpCall& decompression) {
   }
   scales_.values = weights.scale;
   zero_points_.values = weights.zero_point;
-  return read_column_values(weights, scales_) && read_column_values(weights, zero_points_);
+  if (!read_column_values(weights, scales_) || !read_column_values(weights, zero_points_)) return false;
+  // The operation rejects types and sizes that don't match. If it accepts the first row, it accepts all.
+  const row_destination first_row = {.first_row = 0, .out = decompressed_.data};
+  return dequantize_rows(weights, 1, {&first_row, 1}) == 0;
 }
 
 // Finds out which weights share a scale or zero point of `result`. Returns false if their layout isn't supported.
 bool compressed_matrix::read_column_values(const dequantizer& weights, column_values& result) {
   const view& values = result.values;
   if (!values.data) return true;
-  if (element_bits(values.data_type) < 8) return false;
+  const bool has_nibbles = element_bits(values.data_type) < 8;
+  if (has_nibbles && values.data_type != codes_.data_type) return false;
   const bool has_single_value = element_count(values) == 1;
   if (has_single_value) return true;
   const auto strides = strides_over_blocks(values, decompressed_, weights.block_shape);
@@ -68,7 +70,7 @@ bool compressed_matrix::read_column_values(const dequantizer& weights, column_va
   if (block_rows < min_block_rows || k_block_size % block_rows != 0) return false;
   rows_per_tile_ = block_rows;
   result.tile_stride = static_cast<size_t>((*strides)[0]);
-  return true;
+  return !has_nibbles || result.tile_stride % 2 == 0;  // tiles begin with a whole byte
 }
 
 // Reads indices into a palette. Returns false if they aren't supported.
@@ -104,6 +106,22 @@ size_t compressed_matrix::max_fast_products() const {
   return select_kernels_for_cpu(compressed_outer_product_table).max_fast_products;
 }
 
+// Converts scales or zero points to fp32. Those of 4 bits have the same type as the weights, and begin with a whole
+// byte. Their number is rounded up to an even one.
+void compressed_matrix::convert_to_fp32(const view& values, size_t first, size_t count, float* out) const {
+  if (element_bits(values.data_type) >= 8) {
+    convert_elements(count, values.data_type, element_ptr(values, static_cast<ptrdiff_t>(first)),
+                     VELTDataTypeFloat32, out);
+    return;
+  }
+  const auto* const code_pairs = static_cast<const uint8_t*>(values.data) + first / 2;
+  for (size_t i = 0; i < count; i += 2) {
+    const uint8_t pair = code_pairs[i / 2];
+    out[i] = nibbles_.values[pair & 15];
+    out[i + 1] = nibbles_.values[pair >> 4];
+  }
+}
+
 // Stores the scales or zero points of a tile as fp32, one for each column. Returns `out`, or null if there are none.
 const float* compressed_matrix::load_column_values(const column_values& source, size_t first_row, range columns,
                                                    float* out) const {
@@ -111,13 +129,12 @@ const float* compressed_matrix::load_column_values(const column_values& source, 
   if (!values.data) return nullptr;
   const bool has_single_value = element_count(values) == 1;
   if (has_single_value) {
-    convert_elements(1, values.data_type, values.data, VELTDataTypeFloat32, out);
+    convert_to_fp32(values, 0, 1, out);
     std::fill_n(out, columns.size(), *out);
     return out;
   }
-  const size_t offset = first_row / rows_per_tile_ * source.tile_stride + columns.begin;
-  convert_elements(columns.size(), values.data_type, element_ptr(values, static_cast<ptrdiff_t>(offset)),
-                   VELTDataTypeFloat32, out);
+  const size_t first_value = first_row / rows_per_tile_ * source.tile_stride + columns.begin;
+  convert_to_fp32(values, first_value, columns.size(), out);
   return out;
 }
 

@@ -39,6 +39,7 @@ class compressed_matrix {
   bool read_scaled_weights(const OpCall& decompression);
   bool read_palettized_weights(const OpCall& decompression);
   bool read_column_values(const dequantizer& weights, column_values& result);
+  void convert_to_fp32(const view& values, size_t first, size_t count, float* out) const;
   const float* load_column_values(const column_values& source, size_t first_row, range columns, float* out) const;
   compressed_outer_product_kernels::kernel select_kernel() const;
 

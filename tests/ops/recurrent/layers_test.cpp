@@ -75,7 +75,7 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
   };
   const struct { std::string type; int min, max; std::string arguments; } formats[] = {
       {"int8", -128, 127, "scale: SCALES"}, {"uint8", 0, 255, "scale: SCALES, offset: OFFSETS"},
-      {"uint8", 0, 255, "scale: fp32[1, 1]{0.01}"}, {"int4", -8, 7, "scale: SCALES"}, {"uint4", 0, 15, "scale: SCALES"},
+      {"uint8", 0, 255, "scale: fp32[1, 1]{0.01}"}, {"int4", -8, 7, "scale: SCALES"}, {"uint4", 0, 15, "scale: SCALES, offset: OFFSETS"},
       {"uint4", 0, 15, ""}};
   const struct { std::string name, arguments; size_t gates, units, batch; } cells[] = {
       {"rnn", "", 1, 33, 1}, {"gru", ", reset_after: true", 3, 32, 3}, {"gru", "", 3, 50, 32},
@@ -96,7 +96,7 @@ TEST(RecurrentLayers, ReadCompressedWeights) {
           values.replace(at, 6, scales.substr(scales.find("fp32")));
         }
         if (const size_t at = values.find("OFFSETS"); at != std::string::npos)
-          values.replace(at, 7, format_integers(type, rows, 1, 100, 150));
+          values.replace(at, 7, format_integers(type, rows, 1, max / 3, max / 2));
         return data + weights + " = constexpr_blockwise_shift_scale(data: " + weights + "_data, " + values + ")";
       };
       text_model model("function main(x: fp32[?, ?, 150], h: fp32[?, " + std::to_string(units) + "]) opset tza18 {" +
