@@ -218,6 +218,13 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
   const size_t threads = resolve_thread_count(options.threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition partition(gemm, algorithm, nest.run_count(), threads);
+  // Selecting a tile and the products of a task would take up to a sixth of the time of tiny products.
+  const bool computes_all_at_once = partition.task_count() == 1 && nest.rank <= 1;
+  if (computes_all_at_once) {
+    gemm.batch_count = nest.run_count();
+    algorithm.compute(gemm);
+    return 0;
+  }
   parallel_apply(partition.task_count(), threads, [&](size_t task, size_t) {
     compute_tile(algorithm, gemm, partition.tile(task), nest, partition.products(task));
   });
