@@ -57,4 +57,8 @@ int transform_precision(Function& function);
 // Decides where compressed weights are decompressed. Called by the partition pass.
 void schedule_weight_decompression(Program& program);
 
+// Transposes the weights of matrix products with many rows from [N, K] to [K, N], unless another operation of the
+// program reads the same data as it is: the graph would have to store both versions.
+void transpose_weights_for_many_rows(Program& program);
+
 }  // namespace velt::graph_compiler

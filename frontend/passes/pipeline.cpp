@@ -61,6 +61,10 @@ int finalize_kernels(Function& function) {
   return prepare_scheduled_operations(function, &Operation::finalize_kernel);
 }
 int repack_data(Function& function) { return prepare_scheduled_operations(function, &Operation::repack_data); }
+int repack_data_pass(Program& program) {
+  transpose_weights_for_many_rows(program);
+  return make_pass_reporting_errors("repack_data_pass", repack_data).run(program);
+}
 
 }  // namespace
 
@@ -112,7 +116,7 @@ std::vector<compiler_pass> compiler_passes() {
       {handle_dynamic_while_loops, "handle_dynamic_while_loops"},
       {scheduler_pass, "scheduler_pass"},
       make_pass_reporting_errors("finalize_kernel_pass", finalize_kernels),
-      make_pass_reporting_errors("repack_data_pass", repack_data),
+      {repack_data_pass, "repack_data_pass"},
       // Write the graph. The workspace is planned last, with the code that also plans it at run time.
       {persistent_memory_layout_pass, "persistent_memory_layout_pass"},
       {generate_ir_pass, "generate_ir_pass"},

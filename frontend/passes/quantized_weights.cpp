@@ -2,9 +2,9 @@
 // or a lookup of rows, can decompress its weights tile by tile. For this, it must be the only consumer of the
 // decompressed weights, and support their layout.
 #include "foundation/target.h"
+#include "frontend/passes/constant_uses.h"
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
-#include "graph/compiler/traversal.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/matmul/matmul_op.h"
@@ -16,10 +16,6 @@
 
 namespace velt::graph_compiler {
 namespace {
-
-template <class F> void for_each_program_operation(const Program& program, F&& process_operation) {
-  for (const auto& function : program.functions) for_each_operation(*function, process_operation);
-}
 
 bool decompresses_constants(const Operation& op) {
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
@@ -128,12 +124,6 @@ struct data_use {
   bool needs_original_layout = false;              // for at least one operation
 };
 // Equal constants are stored once for all functions, so their uses are counted together.
-struct hash_data {
-  size_t operator()(const ConstantSource* source) const { return source->hash(); }
-};
-struct is_equal_data {
-  bool operator()(const ConstantSource* a, const ConstantSource* b) const { return a == b || a->equals(*b); }
-};
 using data_uses = std::unordered_map<const ConstantSource*, data_use, hash_data, is_equal_data>;
 
 // Returns the quantized data of all weights that can be transposed.
