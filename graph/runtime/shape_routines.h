@@ -20,6 +20,8 @@ int deduce_broadcast_shape(const ShapeCall& call);
 
 // --- Helpers for operations whose shapes are deduced by a function in `QEF::shape_rules` ---
 
+inline QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
+
 // Returns the sizes of an input. For dynamic dimensions, these are the sizes that were deduced or set last.
 QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 

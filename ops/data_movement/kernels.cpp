@@ -165,8 +165,6 @@ int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&
   return 0;
 }
 
-QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
-
 // Copies elements in row-major order between tensors of different shapes, at least one of which is packed. Returns 0 on
 // success. If the numbers of elements differ, logs an error and returns -1.
 int copy_in_row_major_order(const OpCall& call, const view& out, const view& in, bool single_thread) {

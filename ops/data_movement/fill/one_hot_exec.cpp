@@ -67,8 +67,6 @@ int write_on_values(const loop_nest<2>& index_nest, const view& out, const void*
   }
 }
 
-QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
-
 }  // namespace
 
 // Writes a one-hot vector for each index, along dimension `axis` of the output. Fills the output with `off_value`, and

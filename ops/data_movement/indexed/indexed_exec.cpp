@@ -418,6 +418,26 @@ static bool copy_input_to_output(const OpCall& call, const view& out, bool singl
   return nest && run_copy(*nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
+std::string infer_scatter_shape(index_form form, const shape& x, const shape& indices, const shape& updates,
+                                int64_t axis, shape& result) {
+  switch (form) {
+    case index_form::slices: return shape_rules::scatter(x, indices, updates, axis, result);
+    case index_form::elements: return shape_rules::scatter_along_axis(x, indices, updates, axis, result);
+    case index_form::tuples: break;
+  }
+  return shape_rules::scatter_nd(x, indices, updates, result);
+}
+
+// Logs an error if the updates don't have the shape that the indices require.
+static void log_shape_mismatch(const OpCall& call, const indexed_operands& operands) {
+  const auto& params = op_params<velt_graph_scatter_params>(call);
+  shape result;
+  const std::string error_text = infer_scatter_shape(params.form(), shape_of(operands.indexed),
+                                                     shape_of(operands.indices), shape_of(operands.gathered),
+                                                     params.axis, result);
+  if (!error_text.empty()) log_graph_message(call.context, error, error_text.c_str(), &call.op);
+}
+
 // Copies the input to the output, unless they share memory, and then updates the slices or elements that the indices
 // select. The third input has the updates. A scatter to a list has its own function, since the list may become longer.
 //
@@ -436,6 +456,7 @@ int execute_scatter_op(const OpCall& call) {
   const cached_operands cached(call, params, {.indexed_operand = 0, .gathered_operand = updates_operand});
   indexed_operands& operands = *cached;
   if (!all_have_data(operands)) return -1;
+  if (!operands.plan) log_shape_mismatch(call, operands);
 
   const bool single_thread = is_single_threaded<velt_graph_scatter_params>(call);
   const size_t max_threads = thread_limit(single_thread);

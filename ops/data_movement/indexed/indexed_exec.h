@@ -40,5 +40,8 @@ int execute_list_length_op(const OpCall& call);
 // string. `axis` isn't used for tuples, and `batch_dims` isn't used for elements.
 std::string infer_gather_shape(index_form form, const QEF::shape& x, const QEF::shape& indices, int64_t axis,
                                int64_t batch_dims, QEF::shape& result);
+// The same for a scatter, whose output has the shape of x.
+std::string infer_scatter_shape(index_form form, const QEF::shape& x, const QEF::shape& indices,
+                                const QEF::shape& updates, int64_t axis, QEF::shape& result);
 
 }  // namespace velt

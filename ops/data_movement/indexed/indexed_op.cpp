@@ -6,14 +6,11 @@
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/slice/append_slice_op.h"
 #include "ops/one_thread.h"
-#include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
 namespace {
-
-namespace shape_rules = QEF::shape_rules;
 
 constexpr VELTDataType index_types[] = {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                         VELTDataTypeUInt16};
@@ -142,14 +139,7 @@ int scatter::validate() {
   if (out->data_type != in->data_type)
     return reject(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
   const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices), updates_shape = shape_of(*updates);
-  switch (form) {
-    case index_form::slices:
-      return infer_and_check_shape(*this, *out, shape_rules::scatter, x, indices_shape, updates_shape, axis);
-    case index_form::elements:
-      return infer_and_check_shape(*this, *out, shape_rules::scatter_along_axis, x, indices_shape, updates_shape, axis);
-    case index_form::tuples: break;
-  }
-  return infer_and_check_shape(*this, *out, shape_rules::scatter_nd, x, indices_shape, updates_shape);
+  return infer_and_check_shape(*this, *out, infer_scatter_shape, form, x, indices_shape, updates_shape, axis);
 }
 
 bool scatter::find_fusion() { return can_become_append_slice(*this); }

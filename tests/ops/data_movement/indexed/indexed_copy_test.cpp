@@ -2,7 +2,9 @@
 
 #include "tests/support/any_tensor.h"
 #include "tests/support/page_end.h"
+#include "tests/support/text_model.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -299,6 +301,16 @@ TEST(IndexedCopy, CombinesElements) {
   expect_updated<float>(VELTScatterModeSub, 5, 2, 3);
   EXPECT_FALSE(get_vector_updater(VELTDataTypeInt64, VELTScatterModeAdd));
   EXPECT_FALSE(get_vector_updater(VELTDataTypeFloat32, 12));
+}
+
+// With dynamic sizes, only the execution can tell that there are more updates than indices.
+TEST(IndexedCopy, TellsWhichShapeTheUpdatesNeed) {
+  for (const char* name : {"scatter", "scatter_along_axis"}) {
+    test::text_model model("function main(x: fp32[?], i: int32[?], u: fp32[?]) opset tza18 { y = " + std::string(name) +
+                           "(data: x, indices: i, updates: u) return y }");
+    EXPECT_TRUE(model.run({{"x", {{4}, {1, 2, 3, 4}}}, {"i", {{2}, {0, 0}}}, {"u", {{3}, {5, 6, 7}}}}).empty());
+    EXPECT_THAT(model.error, testing::HasSubstr("updates is [3], not [2]"));
+  }
 }
 
 }  // namespace
