@@ -21,7 +21,7 @@ typedef struct { const void* data; size_t size; } velt_graph_t;
 typedef struct { void* data; size_t size; } velt_graph_context_t;
 
 /* One argument of a function. By default, data_ptr points to the elements of a tensor, and data_ptr_size is their size
-   in bytes. It may be larger than needed, so it isn't noticed if you pass fp32 data for an fp16 argument, or a larger
+   in bytes. It may be larger than needed, so it isn't noticed if you pass int64 data for an int32 argument, or a larger
    input without setting its sizes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or
    a VELTTensor. Elements need no larger alignment than their own size. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
