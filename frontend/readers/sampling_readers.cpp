@@ -8,13 +8,18 @@ namespace velt::graph_compiler {
 namespace {
 
 // Converts a string argument to a numeric code with the table, and stores the code in `stored_code`. Leaves
-// `stored_code` unchanged if the table doesn't contain the string.
+// `stored_code` unchanged if the argument is missing, or if the table doesn't contain the string. Existing models may
+// have such strings, so this only logs a warning.
 template <class Op, class T>
 void read_enum_argument(const OperationParser<Op>& parser, const char* parameter,
                         std::span<const NamedCode> accepted_codes, T& stored_code) {
   const std::string name = parser.template read_constant<std::string>(parameter);
   const uint32_t code = find_code(accepted_codes, name);
   if (code != no_code) stored_code = static_cast<T>(code);
+  else if (!name.empty())
+    parser.context.report_message(MessageLevel::warning, parser.qef_op.GetLocation().ToString(),
+                                  "Ignored unsupported " + std::string(parameter) + " '" + name + "'",
+                                  qef_op_id(parser.qef_op));
 }
 
 // --- crop ------------------------------------------------------------------------------------------------------------

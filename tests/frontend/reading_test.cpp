@@ -64,6 +64,10 @@ TEST(Reading, RefusesWithAPlaceAndAReason) {
       {"function f(x: fp32[1, 1, 10]) opset tza18 { y: fp32[1, 1, 9] = max_pool(x: x, kernel_sizes: [3], strides: [2], "
        "pad_type: \"valid\", ceil_mode: true) loc \"pool\" return y }",
        "8 pool: input size and padding don't have enough elements to generate output\n"},
+      {"function f(x: fp32[1, 1, 2, 2]) opset tza18 { y = resize_bilinear(x: x, target_size_height: 4, target_size_width: 4, "
+       "sampling_mode: \"HALF_PIXEL\") return y, y }",
+       "4 m.qef:2:47: Ignored unsupported sampling_mode 'HALF_PIXEL'\n"
+       "8 func f: Repeated output tensors are not supported\n"},
   };
   for (const auto& test : cases) {
     const ParsedModel reading(test.text);
