@@ -113,6 +113,10 @@ constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode 
   return entry && entry->is_transcendental;
 }
 
+// Whether a function is an addition, subtraction, multiplication or division. Their results don't depend on how
+// elements are split into runs.
+constexpr bool is_basic_arithmetic_function(VELTArithmeticFunctionCode code) { return code <= VELTArithmeticDiv; }
+
 // --- Forward ---------------------------------------------------------------------------------------
 
 struct arithmetic_kernel {

@@ -184,7 +184,9 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands, arithmetic_prefix)) return false;
   const bool is_transcendental = is_transcendental_arithmetic_function(params.function);
-  new_plan = plan_elementwise<3>(operands, axis_merge_order::last_axis_first,
+  const axis_merge_order merge_order =
+      is_basic_arithmetic_function(params.function) ? axis_merge_order::any : axis_merge_order::last_axis_first;
+  new_plan = plan_elementwise<3>(operands, merge_order,
                                  {.is_transcendental = is_transcendental, .single_thread = params.single_thread != 0});
   if (new_plan.nest.run_length == 0) return true;
 

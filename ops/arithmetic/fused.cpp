@@ -222,9 +222,7 @@ class fused_step {
     binary_kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
     if (!binary_kernel_ || !has_packed_operands()) return false;
 
-    // The results of basic arithmetic don't depend on the length of runs.
-    const bool is_basic_arithmetic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
-                                     function == VELTArithmeticMul || function == VELTArithmeticDiv;
+    const bool is_basic_arithmetic = is_basic_arithmetic_function(function);
     if (!is_basic_arithmetic && !has_long_runs(call)) return false;
     const bool reads_input_twice = call.input(0).id == call.input(1).id;
     if (reads_input_twice) return true;
