@@ -52,16 +52,39 @@ bool is_pixel_matrix(size_t channel_count, size_t pixel_count, size_t pixel_stri
   return channel_count <= max_channels && pixel_count >= min_pixels && pixel_stride == channel_count;
 }
 
-// Whether transposing a matrix is faster than other ways to copy it. The rows of the matrix are contiguous in the
-// output, and its columns in the input. A transpose is fast if both have at least 16 bytes. For images with up to four
-// channels, special kernels are also faster.
-bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion& conversion) {
+// Returns the loops of a nest without those over the rows and columns of the matrix: each iteration is one matrix.
+loop_nest<2> make_batch_nest(const loop_nest<2>& nest, const transposed_matrix& matrix) {
+  loop_nest<2> batch_nest = nest;
+  batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
+  batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
+  return batch_nest;
+}
+
+// Whether there are so many tiny matrices that a kernel call for each of them takes longer than copying their elements
+// one by one. This requires that the matrices have the same order in input and output. The limits are measured.
+bool has_many_tiny_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix) {
+  constexpr size_t min_matrices = 16, min_packed_elements = 40, min_strided_elements = 8;
+  const bool is_packed = matrix.in_column_stride == matrix.rows && matrix.out_row_stride == matrix.columns;
+  const size_t matrix_elements = matrix.rows * matrix.columns;
+  if (matrix_elements >= (is_packed ? min_packed_elements : min_strided_elements)) return false;
+  if (nest.run_count() < min_matrices * matrix_elements) return false;
+  const loop_nest<2> batch_nest = make_batch_nest(nest, matrix);
+  const auto& in_strides = batch_nest.stride[in_operand];
+  return std::is_sorted(in_strides.begin(), in_strides.begin() + batch_nest.rank);
+}
+
+// Whether transposing the matrices of a loop nest is faster than other ways to copy them. The rows of a matrix are
+// contiguous in the output, and its columns in the input. A transpose is fast if both have at least 16 bytes, except
+// for many tiny matrices. For images with up to four channels, special kernels are also faster.
+bool is_transpose_fast(const loop_nest<2>& nest, const transposed_matrix& matrix,
+                       const element_conversion& conversion) {
   constexpr size_t min_contiguous_bytes = 16, min_broadcast_columns = 8;
   // If the input is broadcast along the rows of the output, a loop that repeats the element is faster.
   if (matrix.in_column_stride == 0 && matrix.columns >= min_broadcast_columns) return false;
   const size_t shorter_side = std::min(matrix.rows, matrix.columns);
   const size_t longer_side = std::max(matrix.rows, matrix.columns);
-  if (shorter_side * conversion.source_size() >= min_contiguous_bytes) return true;
+  if (shorter_side * conversion.source_size() >= min_contiguous_bytes)
+    return !conversion.is_plain_copy() || !has_many_tiny_matrices(nest, matrix);
   if (longer_side * conversion.source_size() < min_contiguous_bytes) return false;
 
   constexpr size_t max_channel_bytes = 4;
@@ -99,7 +122,7 @@ std::optional<transposed_matrix> match_transpose(const loop_nest<2>& nest, const
       .columns = nest.size[column_axis],
       .in_column_stride = static_cast<size_t>(in_strides[column_axis]),
       .out_row_stride = static_cast<size_t>(out_strides[row_axis])};
-  if (!is_transpose_fast(matrix, conversion)) return std::nullopt;
+  if (!is_transpose_fast(nest, matrix, conversion)) return std::nullopt;
   return matrix;
 }
 
@@ -195,9 +218,7 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                         const void* in, const element_conversion& conversion) {
   // The incomplete cache lines at both ends of a row can't be streamed, so only long rows gain.
   constexpr size_t min_streamed_row_bytes = 1024;
-  loop_nest<2> batch_nest = nest;
-  batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
-  batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
+  const loop_nest<2> batch_nest = make_batch_nest(nest, matrix);
   const size_t batch_count = batch_nest.run_count();
   const size_t out_row_bytes = matrix.columns * conversion.destination_size();
   const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= min_streamed_row_bytes &&

@@ -114,21 +114,25 @@ TEST(CopyPlan, LargeCopies) {
 }
 
 TEST(CopyPlan, EveryPermutation) {
-  const size_t sizes[] = {5, 4, 3, 2}, strides[] = {1, 5, 20, 60};
-  std::vector<float> in(120), out(120);
-  std::iota(in.begin(), in.end(), 0.0f);
-  size_t order[] = {0, 1, 2, 3};
-  do {
-    std::array<copy_axis, 4> axes;
-    ptrdiff_t to = 1;
-    for (size_t k = 0; k < 4; ++k) {
-      axes[k] = {sizes[order[k]], to, static_cast<ptrdiff_t>(strides[order[k]])};
-      to *= static_cast<ptrdiff_t>(axes[k].size);
-    }
-    ASSERT_EQ(run_copy(plan_copy(axes), all_threads, out.data(), VELTDataTypeFloat32, in.data(), VELTDataTypeFloat32),
-              0);
-    for_each_position({axes.begin(), axes.end()}, [&](ptrdiff_t i, ptrdiff_t j) { ASSERT_EQ(out[i], in[j]); });
-  } while (std::next_permutation(order, order + 4));
+  constexpr size_t rank = 5;
+  for (const std::array<size_t, rank>& sizes : {std::array<size_t, rank>{5, 4, 3, 2, 17}, {2, 2, 3, 2, 17}}) {
+    std::array<ptrdiff_t, rank> strides{1};
+    for (size_t k = 1; k < rank; ++k) strides[k] = strides[k - 1] * static_cast<ptrdiff_t>(sizes[k - 1]);
+    std::vector<float> in(static_cast<size_t>(strides.back()) * sizes.back()), out(in.size());
+    std::iota(in.begin(), in.end(), 0.0f);
+    std::array<size_t, rank> order{0, 1, 2, 3, 4};
+    do {
+      std::array<copy_axis, rank> axes;
+      ptrdiff_t to = 1;
+      for (size_t k = 0; k < rank; ++k) {
+        axes[k] = {sizes[order[k]], to, strides[order[k]]};
+        to *= static_cast<ptrdiff_t>(axes[k].size);
+      }
+      ASSERT_EQ(
+          run_copy(plan_copy(axes), all_threads, out.data(), VELTDataTypeFloat32, in.data(), VELTDataTypeFloat32), 0);
+      for_each_position({axes.begin(), axes.end()}, [&](ptrdiff_t i, ptrdiff_t j) { ASSERT_EQ(out[i], in[j]); });
+    } while (std::next_permutation(order.begin(), order.end()));
+  }
 }
 
 TEST(CopyPlan, InPlaceAndNarrowTypes) {
