@@ -6,9 +6,9 @@
      int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, NULL);
      VELTGraphContextDestroy_v2(context);
 
-   The arguments of a function are its outputs, followed by its inputs in ascending order of their names. A state is an
-   input that the function also writes: pass the same data again in the next execution. A function name may be NULL if
-   the graph has only one function.
+   The arguments of a function are its outputs, followed by its inputs in ascending order of their names. Additional
+   arguments are ignored. A state is an input that the function also writes: pass the same data again in the next
+   execution. A function name may be NULL if the graph has only one function.
 
    Functions that return an int return 0 on success. On failure, they log the reason and return a negative value, such
    as -1005 for an index out of range. Use a context from one thread at a time: concurrent calls return -1006. Different
