@@ -404,6 +404,24 @@ struct short_run_copier {
     writer.copy_all_inner_loops(write_nest, inner_axis, out, buffer);
   }
 
+  // Returns the dimension whose loop should be the innermost one. This is the longest dimension, unless its stride maps
+  // the cache lines of longer runs to few sets of L1, and another dimension has much smaller strides.
+  size_t find_inner_axis(const loop_nest<2>& nest) const {
+    constexpr size_t min_inner_runs = 16;
+    constexpr ptrdiff_t few_sets_stride_bytes = 1024, min_stride_ratio = 2;
+    const size_t longest_axis = find_longest_axis(nest);
+    if (run_length == 1) return longest_axis;              // see `copy_through_buffer`
+    const auto& [out_strides, in_strides] = nest.stride;
+    const auto stride_sum = [&](size_t k) { return std::abs(out_strides[k]) + std::abs(in_strides[k]); };
+    const auto element_size = static_cast<ptrdiff_t>(conversion.source_size());
+    const bool uses_few_sets = out_strides[longest_axis] * element_size % few_sets_stride_bytes == 0 ||
+                               in_strides[longest_axis] * element_size % few_sets_stride_bytes == 0;
+    if (!uses_few_sets) return longest_axis;
+    for (size_t k = 0; k < nest.rank; ++k)
+      if (nest.size[k] >= min_inner_runs && stride_sum(k) * min_stride_ratio < stride_sum(longest_axis)) return k;
+    return longest_axis;
+  }
+
   // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
   // copies the part.
   void copy_recursively(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
@@ -411,7 +429,7 @@ struct short_run_copier {
     if (nest.run_count() <= max_l1_runs) {
       if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
         return copy_through_buffer(nest, out, in);
-      return copy_all_inner_loops(nest, split_axis, out, in);
+      return copy_all_inner_loops(nest, find_inner_axis(nest), out, in);
     }
     const size_t middle = nest.size[split_axis] / 2;
     copy_part(nest, split_axis, {0, middle}, out, in);
