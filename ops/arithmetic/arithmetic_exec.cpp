@@ -177,6 +177,15 @@ TargetUnit target_unit_of_dynamic_kernel(uint32_t kernel_id) {
   }
 }
 
+// Returns the order in which dimensions are merged into runs. The results of basic arithmetic don't depend on it, so
+// runs can be as long as possible. But if a graph was compiled for an accelerator, this processor only executes short
+// runs (see `arithmetic_binary_device_kernel_id`), so they must not become longer.
+axis_merge_order find_merge_order(const velt_graph_arithmetic_binary_dynamic_params& params) {
+  const bool is_for_accelerator = params.matrix_unit_generation != 0 || params.sme_class != 0;
+  if (is_for_accelerator || !is_basic_arithmetic_function(params.function)) return axis_merge_order::last_axis_first;
+  return axis_merge_order::any;
+}
+
 // Plans a binary operation for the current shapes. Returns false after an error: the shapes don't match, or the
 // operation would run on an accelerator that this processor doesn't have.
 bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& params,
@@ -184,9 +193,7 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands, arithmetic_prefix)) return false;
   const bool is_transcendental = is_transcendental_arithmetic_function(params.function);
-  const axis_merge_order merge_order =
-      is_basic_arithmetic_function(params.function) ? axis_merge_order::any : axis_merge_order::last_axis_first;
-  new_plan = plan_elementwise<3>(operands, merge_order,
+  new_plan = plan_elementwise<3>(operands, find_merge_order(params),
                                  {.is_transcendental = is_transcendental, .single_thread = params.single_thread != 0});
   if (new_plan.nest.run_length == 0) return true;
 

@@ -89,6 +89,16 @@ TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   EXPECT_EQ(choose_kernel(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, TargetUnit::SME), 0x101u);
 }
 
+// Kernels of other processors need long runs, and a dynamic size of 1 makes runs short.
+TEST(ArithmeticOps, RunShortRunsOfOtherProcessors) {
+  for (const int32_t target : {2004, 2013}) {
+    text_model model("function main(x: fp32[?, 1]) opset tza18 { y = add(x: x, y: x) return y }",
+                     {.target = target, .runs_on_other_target = true});
+    const fp32_tensor x{{600, 1}, std::vector<float>(600, 1)}, y{{600, 1}, std::vector<float>(600, 2)};
+    EXPECT_EQ(model.run({{"x", x}})["y"], y) << target;
+  }
+}
+
 TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
   const struct { const char *arguments, *statement, *error_text; } cases[] = {
       {"x: fp32[2]", "y = logical_and(x: x, y: x)", "Relational from fp32 , fp32 to bool is not supported"},
