@@ -52,25 +52,22 @@ bool is_pixel_matrix(size_t channel_count, size_t pixel_count, size_t pixel_stri
   return channel_count <= max_channels && pixel_count >= min_pixels && pixel_stride == channel_count;
 }
 
-// Returns the loops of a nest without those over the rows and columns of the matrix: each iteration is one matrix.
-loop_nest<2> make_batch_nest(const loop_nest<2>& nest, const transposed_matrix& matrix) {
-  loop_nest<2> batch_nest = nest;
-  batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
-  batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
-  return batch_nest;
-}
-
 // Whether there are so many tiny matrices that a kernel call for each of them takes longer than copying their elements
 // one by one. This requires that the matrices have the same order in input and output. The limits are measured.
 bool has_many_tiny_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix) {
-  constexpr size_t min_matrices = 16, min_packed_elements = 40, min_strided_elements = 8;
-  const bool is_packed = matrix.in_column_stride == matrix.rows && matrix.out_row_stride == matrix.columns;
+  constexpr size_t max_tiny_elements = 31, min_matrices = 16;
   const size_t matrix_elements = matrix.rows * matrix.columns;
-  if (matrix_elements >= (is_packed ? min_packed_elements : min_strided_elements)) return false;
+  if (matrix_elements > max_tiny_elements) return false;
   if (nest.run_count() < min_matrices * matrix_elements) return false;
-  const loop_nest<2> batch_nest = make_batch_nest(nest, matrix);
-  const auto& in_strides = batch_nest.stride[in_operand];
-  return std::is_sorted(in_strides.begin(), in_strides.begin() + batch_nest.rank);
+  // The other loops, which lead from one matrix to the next, are in the order of the output.
+  ptrdiff_t previous_in_stride = 0;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    if (k == matrix.row_axis || k == matrix.column_axis) continue;
+    const ptrdiff_t in_stride = nest.stride[in_operand][k];
+    if (in_stride < previous_in_stride) return false;
+    previous_in_stride = in_stride;
+  }
+  return true;
 }
 
 // Whether transposing the matrices of a loop nest is faster than other ways to copy them. The rows of a matrix are
@@ -218,7 +215,9 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                         const void* in, const element_conversion& conversion) {
   // The incomplete cache lines at both ends of a row can't be streamed, so only long rows gain.
   constexpr size_t min_streamed_row_bytes = 1024;
-  const loop_nest<2> batch_nest = make_batch_nest(nest, matrix);
+  loop_nest<2> batch_nest = nest;
+  batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
+  batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
   const size_t batch_count = batch_nest.run_count();
   const size_t out_row_bytes = matrix.columns * conversion.destination_size();
   const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= min_streamed_row_bytes &&
@@ -404,21 +403,24 @@ struct short_run_copier {
     writer.copy_all_inner_loops(write_nest, inner_axis, out, buffer);
   }
 
-  // Returns the dimension whose loop should be the innermost one. This is the longest dimension, unless its stride maps
-  // the cache lines of longer runs to few sets of L1, and another dimension has much smaller strides.
+  // Returns the dimension whose loop should be the innermost one. This is the longest one, unless its output stride
+  // maps the written cache lines to few sets of L1, which evict them before the next runs fill their rest. Then it is
+  // the first dimension that isn't too short, and whose input stride causes fewer conflicts: the first dimensions have
+  // the smallest output strides. Single elements always take the longest loop, which saves more (measured).
   size_t find_inner_axis(const loop_nest<2>& nest) const {
-    constexpr size_t min_inner_runs = 16;
-    constexpr ptrdiff_t few_sets_stride_bytes = 1024, min_stride_ratio = 2;
+    constexpr size_t few_sets_stride_bytes = 1024, min_inner_runs = 8;
     const size_t longest_axis = find_longest_axis(nest);
-    if (run_length == 1) return longest_axis;              // see `copy_through_buffer`
-    const auto& [out_strides, in_strides] = nest.stride;
-    const auto stride_sum = [&](size_t k) { return std::abs(out_strides[k]) + std::abs(in_strides[k]); };
-    const auto element_size = static_cast<ptrdiff_t>(conversion.source_size());
-    const bool uses_few_sets = out_strides[longest_axis] * element_size % few_sets_stride_bytes == 0 ||
-                               in_strides[longest_axis] * element_size % few_sets_stride_bytes == 0;
-    if (!uses_few_sets) return longest_axis;
-    for (size_t k = 0; k < nest.rank; ++k)
-      if (nest.size[k] >= min_inner_runs && stride_sum(k) * min_stride_ratio < stride_sum(longest_axis)) return k;
+    if (run_length == 1) return longest_axis;
+    const auto get_stride_bytes = [&](copy_operand operand, size_t axis, size_t element_size) {
+      return static_cast<size_t>(std::abs(nest.stride[operand][axis])) * element_size;
+    };
+    const size_t out_stride = get_stride_bytes(out_operand, longest_axis, conversion.destination_size());
+    if (out_stride % few_sets_stride_bytes != 0) return longest_axis;
+    for (size_t k = 0; k < longest_axis; ++k) {
+      const size_t in_stride = get_stride_bytes(in_operand, k, conversion.source_size());
+      const bool has_fewer_conflicts = in_stride % few_sets_stride_bytes != 0 || in_stride < out_stride;
+      if (nest.size[k] >= min_inner_runs && has_fewer_conflicts) return k;
+    }
     return longest_axis;
   }
 
