@@ -119,32 +119,68 @@ class categorical_sampler {
   bool has_negative_weight_ = false;             // in a block that was loaded
 };
 
+// Reads random words one by one. Draws many at a time, which is faster, but only those that will be read, because later
+// calls continue the stream.
+class random_word_reader {
+ public:
+  // The caller has to read exactly `word_count` words.
+  random_word_reader(random_stream& stream, size_t word_count) : stream_(stream), undrawn_words_(word_count) {}
+
+  uint32_t read() {
+    if (next_word_ == drawn_words_) draw_words();
+    return words_[next_word_++];
+  }
+
+ private:
+  static constexpr size_t buffer_size = 256;
+
+  [[gnu::noinline]] void draw_words() {
+    next_word_ = 0;
+    drawn_words_ = std::min(buffer_size, undrawn_words_);
+    undrawn_words_ -= drawn_words_;
+    stream_.draw_words(words_, drawn_words_);
+  }
+
+  random_stream& stream_;
+  size_t undrawn_words_, next_word_ = 0, drawn_words_ = 0;
+  uint32_t words_[buffer_size];
+};
+
 // Draws classes from `sampler`, and stores their indices in a contiguous row of `out`, which begins at `row_offset`.
-void fill_row(random_stream& stream, categorical_sampler& sampler, const element_conversion& from_fp32, const view& out,
-              ptrdiff_t row_offset) {
+void fill_row(random_word_reader& random_words, categorical_sampler& sampler, const element_conversion& from_fp32,
+              const view& out, ptrdiff_t row_offset) {
   constexpr size_t chunk_size = 16;
   const size_t sample_count = out.size[0];
   for (size_t begin = 0; begin < sample_count; begin += chunk_size) {
     const size_t n = std::min(chunk_size, sample_count - begin);
-    uint32_t random_words[chunk_size] = {};
     float sampled_classes[chunk_size];
-    stream.draw_words(random_words, n);
-    for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words[i]);
+    for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words.read());
     from_fp32.convert(n, sampled_classes, element_ptr(out, row_offset + static_cast<ptrdiff_t>(begin)));
   }
 }
 
-// Replaces logits by probabilities. If all are -infinity, all probabilities are 0.
-void convert_logits(float* logits, size_t class_count) {
-  const bool are_classes_masked =
-      std::all_of(logits, logits + class_count, [](float x) { return x == -std::numeric_limits<float>::infinity(); });
-  if (are_classes_masked) {                          // a softmax would log an error for each such row
-    std::fill_n(logits, class_count, 0.0f);
-    return;
+bool are_classes_masked(const float* logits, size_t class_count) {
+  return std::all_of(logits, logits + class_count,
+                     [](float x) { return x == -std::numeric_limits<float>::infinity(); });
+}
+
+// Replaces the logits in contiguous rows by probabilities. If all logits of a row are -infinity, its probabilities are
+// 0. Such rows are left out of the softmax, which would log an error for them.
+void convert_logits(float* logits, size_t row_count, size_t class_count) {
+  const auto convert_rows = [&](range rows) {
+    float* const first_row = logits + rows.begin * class_count;
+    softmax_each_row(VELTDataTypeFloat32, softmax_kind::softmax, {first_row, class_count}, {first_row, class_count},
+                     rows.size(), class_count);
+  };
+  size_t first_unconverted_row = 0;
+  for (size_t row = 0; row < row_count; ++row) {
+    float* const row_logits = logits + row * class_count;
+    if (!are_classes_masked(row_logits, class_count)) continue;
+    convert_rows({first_unconverted_row, row});
+    std::fill_n(row_logits, class_count, 0.0f);
+    first_unconverted_row = row + 1;
   }
-  constexpr size_t row_count = 1;
-  const size_t row_length = class_count, row_stride = class_count;
-  softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, logits, logits, row_count, row_length, row_stride);
+  convert_rows({first_unconverted_row, row_count});
 }
 
 }  // namespace
@@ -155,27 +191,40 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   if (!is_floating(type) || probabilities.data_type != type)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
   const size_t class_count = probabilities.size[0];
-  // The scratch buffer has a sum for each block of classes, followed by the weights of all classes in fp32.
+  loop_nest<2> row_nest;
+  for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
+  // Short rows are converted together, because a softmax of several rows is faster.
+  constexpr size_t max_converted_weights = 2048;     // so that they stay in L1
+  const size_t row_count = row_nest.run_count();
+  const size_t max_rows = std::max<size_t>(1, std::min(row_count, max_converted_weights / (class_count + 1)));
+  // The scratch buffer has a sum for each block of classes, followed by the weights of `max_rows` rows in fp32.
   const size_t block_count = categorical_sampler::count_blocks(class_count);
-  const size_t max_weight_doubles = class_count / 2 + 1;
+  const size_t max_weight_doubles = max_rows * class_count / 2 + 1;
   const call_scratch scratch(parameters, block_count + max_weight_doubles, sizeof(double));
   if (!scratch.data) return -1;
   auto* const block_sums = static_cast<double*>(scratch.data);
   auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
   const element_conversion to_fp32(type, VELTDataTypeFloat32);
   const element_conversion from_fp32(VELTDataTypeFloat32, type);
-  loop_nest<2> row_nest;
-  for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
+  random_word_reader random_words(stream, row_count * out.size[0]);
   bool has_row_without_classes = false, has_invalid_row = false;
-  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offsets, size_t) {
-    const auto [out_offset, probability_offset] = offsets;
-    to_fp32.convert(class_count, element_ptr(probabilities, probability_offset), weights);
-    if (are_logits) convert_logits(weights, class_count);
-    categorical_sampler sampler(weights, class_count, block_sums);
-    if (sampler.has_only_zero_weights()) has_row_without_classes = true;
-    fill_row(stream, sampler, from_fp32, out, out_offset);
-    if (sampler.has_invalid_weights()) has_invalid_row = true;
-  });
+  for (size_t first_row = 0; first_row < row_count; first_row += max_rows) {
+    const range rows = {first_row, std::min(first_row + max_rows, row_count)};
+    float* row_weights = weights;
+    for_each_run(row_nest, rows, [&](const auto& offsets, size_t) {
+      to_fp32.convert(class_count, element_ptr(probabilities, offsets[1]), row_weights);
+      row_weights += class_count;
+    });
+    if (are_logits) convert_logits(weights, rows.size(), class_count);
+    row_weights = weights;
+    for_each_run(row_nest, rows, [&](const auto& offsets, size_t) {
+      categorical_sampler sampler(row_weights, class_count, block_sums);
+      if (sampler.has_only_zero_weights()) has_row_without_classes = true;
+      fill_row(random_words, sampler, from_fp32, out, offsets[0]);
+      if (sampler.has_invalid_weights()) has_invalid_row = true;
+      row_weights += class_count;
+    });
+  }
   if (has_row_without_classes && class_count > 0)
     report_failure("VELT Random Fill Categorical Float: all classes of a row have probability 0");
   if (has_invalid_row)

@@ -189,6 +189,29 @@ TEST(Fills, ChooseByProbabilities) {
   EXPECT_GT(choice_frequency(1, 1), 0.999);
 }
 
+// Rows are converted and random words are drawn for several rows at a time, which must not change the classes.
+TEST(Fills, ChooseTheSameRowByRow) {
+  constexpr size_t rows = 1000, classes = 5, draws = 3;
+  const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream),
+                  other_generator = make_generator(VELTRandomGeneratorMethodKeystream);
+  std::vector<float> logits(rows * classes), one_call(rows * draws), many_calls(rows * draws);
+  for (size_t i = 0; i < logits.size(); ++i) logits[i] = static_cast<float>(i % 7) * 0.5f;
+  VELTNDArrayDescriptor all_logits = make_vector(logits, VELTDataTypeFloat32),
+                        all_choices = make_vector(one_call, VELTDataTypeFloat32);
+  all_logits.layout = all_choices.layout = VELTDataLayout2DLastMajor;
+  all_logits.size[0] = classes, all_choices.size[0] = draws;
+  all_logits.size[1] = all_choices.size[1] = rows;
+  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &all_choices, &all_logits, true), 0);
+  VELTNDArrayDescriptor row_logits = all_logits, row_choices = all_choices;
+  row_logits.size[1] = row_choices.size[1] = 1;
+  for (size_t row = 0; row < rows; ++row) {
+    row_logits.data = &logits[row * classes];
+    row_choices.data = &many_calls[row * draws];
+    ASSERT_EQ(VELTRandomFillCategoricalFloat(other_generator.get(), &row_choices, &row_logits, true), 0);
+  }
+  EXPECT_EQ(one_call, many_calls);
+}
+
 // The first of many classes has nearly the whole probability and the last one none. The others share the rest.
 TEST(Fills, ChooseRareClassesAmongMany) {
   constexpr size_t classes = 128'000, draws = 1 << 17;
