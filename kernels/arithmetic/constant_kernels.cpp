@@ -19,18 +19,20 @@ template <class E, class V> V add_epsilon(V x, V epsilon) {
   else return sum;
 }
 
-template <class E> struct inverse_with_eps_op {
+template <class E> struct inverse_with_eps_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticInverseWithEps;
   static float apply_single(float x, float epsilon) { return 1.0f / add_epsilon<E>(x, epsilon); }
-  static lanes apply(lanes x, lanes epsilon) { return lanes(1.0f) / (add_epsilon<E>(x, epsilon) + lanes(0.0f)); }
+  template <class V> static V apply(V x, V epsilon) { return V(1.0f) / (add_epsilon<E>(x, epsilon) + V(0.0f)); }
 };
-template <class E> struct rsqrt_with_eps_op {
+template <class E> struct rsqrt_with_eps_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticRsqrtWithEps;
   static float apply_single(float x, float epsilon) {
     const float root = std::sqrt(add_epsilon<E>(x, epsilon));
     return 1.0f / (std::is_same_v<E, f16> ? to_float(to_half(root)) : root);
   }
-  static lanes apply(lanes x, lanes epsilon) { return lanes(1.0f) / sqrt(add_epsilon<E>(x, epsilon) + lanes(0.0f)); }
+  template <class V> static V apply(V x, V epsilon) {
+    return V(1.0f) / sqrt(add_epsilon<E>(x, epsilon) + V(0.0f));
+  }
 };
 template <class E> struct log_with_eps_op {
   static constexpr uint32_t code = VELTArithmeticLogWithEps;

@@ -12,14 +12,14 @@ struct sqrt_op : few_steps {
 
 // Computes 1 / sqrt(x). If several adjacent elements (a run) are computed at once, the result for -0 and +infinity is
 // NaN. For a single fp16 element, the square root is rounded before the division.
-template <class E> struct rsqrt_op {
+template <class E> struct rsqrt_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticRsqrt;
   static float apply_single(float x) {
     const float root = std::sqrt(x);
     if constexpr (std::is_same_v<E, f16>) return 1.0f / to_float(to_half(root));
     else return 1.0f / root;
   }
-  static lanes apply(lanes x) { return inverse_sqrt(x); }
+  template <class V> static V apply(V x) { return inverse_sqrt(x); }
 };
 
 struct ceil_op {
@@ -63,12 +63,12 @@ template <class E> struct sign_op : raw_bits {
 
 // Computes 1 / x. If several adjacent elements (a run) are computed at once, the result for +0 and -0 is +infinity, and
 // the result for infinities is NaN.
-struct recip_op {
+struct recip_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticRecip;
   static float apply_single(float x) { return 1.0f / x; }
-  static lanes apply(lanes x) {
-    const lanes inverse = lanes(1.0f) / (x + lanes(0.0f));
-    return inverse | ((inverse == lanes(0.0f)) & lanes(quiet_nan));
+  template <class V> static V apply(V x) {
+    const V inverse = V(1.0f) / (x + V(0.0f));
+    return inverse | ((inverse == V(0.0f)) & V(quiet_nan));
   }
 };
 struct square_op {
