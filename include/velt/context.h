@@ -167,8 +167,8 @@ VELT_API int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, v
 
 /* VELTGraphContextSetMessageLogCallback sets the callback for messages; NULL turns them off. NULL `user_data` keeps the
    earlier value. VELTGraphContextSetMessageLogMask selects the messages that the callback receives: `mask` is the sum
-   of their levels (see VELTGraphMessageCallback). Some messages go to standard error instead: errors of
-   VELTGraphContextGetTensor and VELTGraphContextGetTensorDescriptor_v2, and the reason why a graph is invalid. */
+   of their levels (see VELTGraphMessageCallback). Some go to standard error instead: that a function name is missing,
+   why a graph is invalid, and errors of VELTGraphContextGetTensor and VELTGraphContextGetTensorDescriptor_v2. */
 VELT_API int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                                    void* user_data);
 VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask);
