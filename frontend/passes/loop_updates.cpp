@@ -14,8 +14,7 @@ namespace {
 // Finds variables that the body of a loop can update in place, and removes their copies.
 class variable_updates {
  public:
-  explicit variable_updates(op::while_loop& loop)
-      : loop_(loop), reader_budget_(100'000 + 100 * loop.body_block->operation_count()) {}
+  explicit variable_updates(op::while_loop& loop) : loop_(loop) {}
 
   // Lets the body of a loop write the next value of a variable to the memory of the current value, so that no copy is
   // needed after each iteration. Returns false and changes nothing if this isn't possible. The next value must be
@@ -65,7 +64,8 @@ class variable_updates {
       if (!producer) return nullptr;
       Tensor* const overwritten_input = find_overwritable_input(*producer, value);
       if (!overwritten_input) return nullptr;
-      std::optional<OperationSet> readers = schedule_readers_before_update(block, overwritten_input, producer);
+      std::optional<OperationSet> readers =
+          ordering_of(block).try_schedule_readers_before(overwritten_input, producer);
       if (!readers) return nullptr;
       updates_.push_back(
           {.block = &block, .overwriting_op = producer, .result = value, .readers = std::move(*readers)});
@@ -125,46 +125,12 @@ class variable_updates {
     return std::ranges::count_if(op.inputs(), is_input) == 1;
   }
 
-  // Makes sure that all other operations that read `overwritten_tensor`, also through views, can run before
-  // `overwriting_op` overwrites it. Returns these operations. Returns nullopt if one of them can't run before, or if
-  // the search has taken too long, as for thousands of variables that depend on one long chain.
-  //
-  // Moves the readers before `overwriting_op` in `orderings_`, also if the result is nullopt. The block itself only
-  // changes when the caller adds control dependencies.
-  std::optional<OperationSet> schedule_readers_before_update(const Subgraph& block, const Tensor* overwritten_tensor,
-                                                             const Operation* overwriting_op) {
-    OperationSet readers;
-    std::vector<const Tensor*> worklist{overwritten_tensor};
-    while (!worklist.empty()) {
-      const Tensor* tensor = worklist.back();
-      worklist.pop_back();
-      for (Operation* user : block.users_of(tensor)) {
-        if (reader_budget_ == 0) return std::nullopt;
-        --reader_budget_;
-        const bool overwrites_tensor = user == overwriting_op && tensor == overwritten_tensor;
-        const bool has_only_control_dependency = !user->reads(tensor);
-        if (overwrites_tensor || has_only_control_dependency) continue;
-        // Control dependencies refer to an output of the operation that must run first.
-        if (user->outputs().empty()) return std::nullopt;
-        if (!ordering_of(block).try_schedule_before(user, overwriting_op)) return std::nullopt;
-        // Operations that read a view of the tensor also read its memory.
-        const bool is_new = readers.insert(user).second;
-        if (is_new && may_return_view(*user)) worklist.push_back(user->output("output"));
-      }
-    }
-    return readers;
-  }
-  static bool may_return_view(const Operation& op) {
-    const AliasDirection direction = op.alias_direction();
-    return direction == view_of_input || direction == both_directions;
-  }
   Ordering& ordering_of(const Subgraph& block) { return orderings_.try_emplace(&block, block).first->second; }
 
   op::while_loop& loop_;
   Tensor* variable_ = nullptr;
   std::vector<in_place_update> updates_;           // from the last operation of the chain to the first
   std::map<const Subgraph*, Ordering> orderings_;  // order of operations in the body, and in branches within it
-  uint64_t reader_budget_;                         // number of readers that may still be visited
 };
 
 }  // namespace

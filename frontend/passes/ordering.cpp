@@ -1,6 +1,7 @@
 #include "frontend/passes/ordering.h"
 
 #include "graph/compiler/traversal.h"
+#include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
 #include <utility>
@@ -23,9 +24,17 @@ struct unique_operations {
   arena_set<const Operation*> members;
 };
 
+// Whether the first output shares the memory of an input, or will do so when views are created.
+bool may_return_view(const Operation& op) {
+  const AliasDirection direction = op.alias_direction();
+  const bool marks_view = dynamic_cast<const op::alias_view_of*>(&op) != nullptr;
+  return marks_view || direction == view_of_input || direction == both_directions;
+}
+
 }  // namespace
 
-Ordering::Ordering(const Subgraph& block) : block_(block), visit_budget_(100'000 + 100 * block.operation_count()) {
+Ordering::Ordering(const Subgraph& block)
+    : block_(block), visit_budget_(100'000 + 100 * block.operation_count()), reader_budget_(visit_budget_) {
   uint64_t next_position = position_gap;
   const OperationDAG::Order operations = block.dag.dependency_order();
   for (const Operation* op : PrefetchedList(operations)) {
@@ -88,6 +97,30 @@ bool Ordering::try_schedule_before(const Operation* earlier_op, const Operation*
   const std::vector<const Operation*> predecessors = find_predecessors(earlier_op, position(later_op));
   move_before(predecessors, successors);
   return true;
+}
+
+std::optional<OperationSet> Ordering::try_schedule_readers_before(const Tensor* tensor,
+                                                                  const Operation* overwriting_op) {
+  OperationSet readers;
+  std::vector<const Tensor*> worklist{tensor};
+  while (!worklist.empty()) {
+    const Tensor* read_tensor = worklist.back();
+    worklist.pop_back();
+    for (Operation* user : block_.users_of(read_tensor)) {
+      if (reader_budget_ == 0) return std::nullopt;
+      --reader_budget_;
+      const bool overwrites_tensor = user == overwriting_op && read_tensor == tensor;
+      const bool has_only_control_dependency = !user->reads(read_tensor);
+      if (overwrites_tensor || has_only_control_dependency) continue;
+      // Control dependencies refer to an output of the operation that must run first.
+      if (user->outputs().empty()) return std::nullopt;
+      if (!try_schedule_before(user, overwriting_op)) return std::nullopt;
+      // Operations that read a view of the tensor also read its memory.
+      const bool is_new = readers.insert(user).second;
+      if (is_new && may_return_view(*user)) worklist.push_back(user->output("output"));
+    }
+  }
+  return readers;
 }
 
 // Returns `start` and all operations that depend on it, up to the position `last_position`.

@@ -6,6 +6,7 @@
 #include "graph/compiler/subgraph.h"
 
 #include <map>
+#include <optional>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -20,6 +21,15 @@ class Ordering {
   // Also returns false if all calls together have visited too many operations. Otherwise, thousands of reads and writes
   // of one state would take quadratic time.
   bool try_schedule_before(const Operation* earlier_op, const Operation* later_op);
+
+  // Finds out whether all other operations that read `tensor`, also through views, can be executed before
+  // `overwriting_op` overwrites it. If so, updates the order and returns these operations, and the caller must add the
+  // dependencies to the graph. Otherwise returns nullopt, and the order may keep some of them before `overwriting_op`,
+  // which does no harm.
+  //
+  // Also returns nullopt if all calls together have visited too many operations, as for thousands of loop variables
+  // that depend on one long chain.
+  std::optional<OperationSet> try_schedule_readers_before(const Tensor* tensor, const Operation* overwriting_op);
 
   // Adds a new operation to the order, directly after `previous`.
   void insert_after(const Operation* previous, const Operation* added);
@@ -39,6 +49,7 @@ class Ordering {
 
   const Subgraph& block_;
   uint64_t visit_budget_;                            // number of operations that may still be visited
+  uint64_t reader_budget_;                           // the same for readers of tensors
   std::vector<uint64_t> positions_;                  // indexed by the id of an operation; 0 if dead
   // The ids of operations, sorted by position. Empty until the first operation is inserted, because most programs never
   // need this map.

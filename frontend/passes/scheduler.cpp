@@ -1,7 +1,11 @@
 // Determines the order in which operations are executed, and the processing unit of each operation.
 #include "foundation/target.h"
+#include "frontend/passes/ordering.h"
 #include "frontend/passes/passes.h"
+#include "graph/compiler/rewrite.h"
 #include "graph/compiler/traversal.h"
+
+#include <optional>
 
 namespace velt::graph_compiler {
 namespace {
@@ -86,10 +90,41 @@ void reduce_unit_changes(std::vector<unit_choice>& choices) {
   }
 }
 
+// Returns the input whose memory the operation can reuse for its result, so that it only writes the elements that
+// change. For example, `slice_update` otherwise copies the whole tensor. Returns null if there is no such input.
+// Elementwise operations write all elements anyway.
+const Tensor* find_updatable_input(const Subgraph& block, const Operation& op) {
+  if (op.is_elementwise()) return nullptr;
+  for (const auto& [name, binding] : op.inputs()) {
+    const Tensor* const input = binding;
+    const bool is_intermediate = block.owns(input) && !input->is_view() && !input->is_constant();
+    if (is_intermediate && op.can_overwrite_input(name)) return input;
+  }
+  return nullptr;
+}
+
+// Lets operations that change a part of a tensor run after all others that read the tensor, if possible. The memory
+// plan can then let the result overwrite the tensor.
+void schedule_updates_after_readers(Subgraph& block) {
+  // `Ordering` doesn't know these constraints, so more of them could close a cycle.
+  if (!block.extra_scheduling_predecessors->empty()) return;
+  std::optional<Ordering> ordering;        // only created if the block has such an operation
+  for_each_operation_in_block(block, [&](Operation& op) {
+    const Tensor* const input = find_updatable_input(block, op);
+    const bool has_other_readers = input && !find_sole_user(input);
+    if (!has_other_readers) return;
+    if (!ordering) ordering.emplace(block);
+    const std::optional<OperationSet> readers = ordering->try_schedule_readers_before(input, &op);
+    if (!readers) return;
+    for (const Operation* reader : *readers) op.add_control_dependency(reader->outputs().begin()->second);
+  });
+}
+
 // Determines the order in which the operations of a block are executed, and whether each of them is executed by an
 // accelerator or by the default unit, the processor. Operations that support both are flexible. Each change of the unit
 // costs time, so `reduce_unit_changes` chooses their units depending on the operations before and after them.
 void schedule_subgraph(Subgraph& block) {
+  schedule_updates_after_readers(block);
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> supported_units;
   supported_units.reserve(block.operations.size());

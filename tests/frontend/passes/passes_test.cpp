@@ -322,6 +322,27 @@ TEST(Scheduler, FlexibleOperationsFollowTheirNeighbours) {
   }
 }
 
+TEST(Scheduler, UpdatesWaitForReadersOfTheOldValues) {
+  struct row { bool reads_view, needs_update; std::string order; };
+  for (const row& r : {row{false, false, "old sum new"}, row{true, false, "old view{view_of: old} sum new"},
+                       row{false, true, "old new sum"}, row{true, true, "old new view{view_of: old} sum"}}) {
+    graph_builder g;
+    Tensor *x = g.input("x"), *old_values = g.tensor("old"), *new_values = g.tensor("new"), *sum = g.tensor("sum");
+    g.op(old_values, {x}, "work");
+    Operation* update = g.op<in_place_op>(new_values, {old_values}, "update");
+    Tensor* read_tensor = old_values;
+    if (r.reads_view) {
+      read_tensor = g.function->add_tensor(TensorView::make_view_of(*g.tensor("view"), old_values));
+      insert_alias_op(*update, old_values, read_tensor, /*view_is_output=*/true);
+    }
+    g.op(sum, {read_tensor, r.needs_update ? new_values : x}, "sum");
+    g.function->add_output(new_values);
+    g.function->add_output(sum);
+    scheduler_pass(g.program);
+    EXPECT_EQ(written(g.function->operations), r.order);
+  }
+}
+
 class persistent_op : public plain_op {
  public:
   explicit persistent_op(uint64_t* offset) : plain_op("remember"), offset_(offset) {}
