@@ -566,36 +566,46 @@ class workspace_planner {
     }
   }
 
+  // Returns the tensor that owns the memory of an operand, if the operand covers all of this memory. Returns null if it
+  // doesn't, or if the memory isn't in the workspace of this subgraph.
+  const IR::SerializedTensor* find_covered_tensor(const IR::SerializedTensor& operand, uint32_t subgraph) const {
+    const auto [owner, is_reusable] = find_memory_owner(graph_, operand);
+    if (owner->id.storage() != IR::Storage::workspace || owner->subgraph != subgraph) return nullptr;
+    if (owner == &operand) return owner;
+    const int64_t bytes = get_tensor_byte_size(graph_, operand);               // negative if a size is unknown
+    const bool has_all_bytes = bytes >= 0 && bytes == get_tensor_byte_size(graph_, *owner);
+    return is_reusable && has_all_bytes ? owner : nullptr;
+  }
+
   // Gives the output of operation `op_index` the memory of its first input, so that the operation works in place. This
   // is only possible if both have the same layout, and nothing else reads the input from then on. `memory_owners_` then
   // maps the output to the tensor that owns the memory. Lifetimes are measured in steps: each operation has one for its
   // execution, and one after it.
   void overwrite_first_input_if_unused(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph) {
-    const IR::SerializedTensor& output = get_op_tensor(graph_, op, 0);
-    const IR::SerializedTensor& input = get_op_tensor(graph_, op, op.output_count);
-    const auto belongs_to_subgraph = [&](const IR::SerializedTensor& tensor) {
-      return tensor.id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph;
-    };
-    if (&input == &output || !belongs_to_subgraph(input) || !belongs_to_subgraph(output)) return;
-    const uint64_t input_alignment = input.target_or_alignment, output_alignment = output.target_or_alignment;
-    if (input_alignment < output_alignment || !have_same_layout(input, output)) return;
+    const IR::SerializedTensor& output_operand = get_op_tensor(graph_, op, 0);
+    const IR::SerializedTensor& input_operand = get_op_tensor(graph_, op, op.output_count);
+    const IR::SerializedTensor* const output = find_covered_tensor(output_operand, subgraph);
+    const IR::SerializedTensor* const input = find_covered_tensor(input_operand, subgraph);
+    if (!input || !output || input == output) return;
+    const uint64_t input_alignment = input->target_or_alignment, output_alignment = output->target_or_alignment;
+    if (input_alignment < output_alignment || !have_same_layout(input_operand, output_operand)) return;
     const auto reads_input = [&](IR::TensorId id) {
-      return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == &input;
+      return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == input;
     };
     // Another operand may read an element after the output has overwritten it.
     const bool is_input_read_twice = std::ranges::any_of(get_op_inputs(graph_, op).subspan(1), reads_input);
     if (is_input_read_twice) return;
 
     // The input may itself reuse the memory of another tensor.
-    const auto owner_entry = memory_owners_.find(input.id.index());
-    const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input.id.index() : owner_entry->second;
+    const auto owner_entry = memory_owners_.find(input->id.index());
+    const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input->id.index() : owner_entry->second;
     interval& memory_lifetime = lifetime_of(memory_owner);
-    const interval& output_lifetime = lifetime_of(output.id.index());
+    const interval& output_lifetime = lifetime_of(output->id.index());
     const bool is_input_used_later = memory_lifetime.last > step_after(op_index);
     const bool is_output_used_earlier = output_lifetime.first < execution_step(op_index);
     if (is_input_used_later || is_output_used_earlier) return;
     memory_lifetime.last = std::max(memory_lifetime.last, output_lifetime.last);
-    memory_owners_.emplace(output.id.index(), memory_owner);
+    memory_owners_.emplace(output->id.index(), memory_owner);
   }
 
   // Whether two tensors are both contiguous or strided, and have equal strides and byte sizes.

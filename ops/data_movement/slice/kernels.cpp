@@ -333,7 +333,7 @@ int deduce_slice_grad_shape(const ShapeCall& call) {
 // --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo slice_update_kernel(KernelName name) {
-  return kernel<velt_graph_slice_update_params>(name, {.min_inputs = 2}, execute_slice_update_op);
+  return in_place(kernel<velt_graph_slice_update_params>(name, {.min_inputs = 2}, execute_slice_update_op));
 }
 
 using index_params = velt_graph_slice_by_index_params;
@@ -369,9 +369,9 @@ constexpr KernelInfo kernel_table[] = {
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
-    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, {.min_inputs = 2},
-                                                   execute_with_views<execute_slice_update_dynamic_op>,
-                                                   deduce_same_shape),
+    in_place(kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, {.min_inputs = 2},
+                                                            execute_with_views<execute_slice_update_dynamic_op>,
+                                                            deduce_same_shape)),
     alias_kernel<velt_graph_slice_update_dynamic_params, created_view::second_input_of_output>(
         named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, {.min_inputs = 2}, deduce_slice_update_alias_shape),
 

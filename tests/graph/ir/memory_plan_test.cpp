@@ -1,6 +1,7 @@
 // Offsets that the memory planner assigns to workspace tensors.
 #include "graph/ir/control_flow.h"
 #include "graph/ir/memory_plan.h"
+#include "ops/activation/records.h"
 #include "tests/support/hand_made_graph.h"
 
 #include <gtest/gtest.h>
@@ -69,6 +70,27 @@ TEST(Plan, AnOutputTakesTheMemoryOfAnInputOnlyWhereTheOperationAllowsIt) {
     if (in_place) op.layout_flags = {{b, IR::in_use_after_operation}, {a, IR::in_use_during_operation}};
     graph.call(0x7fff, {}, {b});
     EXPECT_EQ(plan_graph(graph).size, in_place ? 900u : 960u + 900u);
+  }
+}
+
+// Both tensors are in use at the same time, so the largest free block often isn't that of the input.
+TEST(Plan, OperationsOverwriteTheirInputAlsoThroughViews) {
+  constexpr VELTDataType type = VELTDataTypeFloat32;
+  velt_graph_activation_params relu{};
+  relu.data_type = type, relu.function = VELTActivationFunctionReLU;
+  for (const bool is_part : {false, true}) {
+    HandMadeGraph graph;
+    auto *a = graph.intermediate(type, {900}), *b = graph.intermediate(type, {900});
+    auto *new_a = graph.intermediate(type, {900}), *new_b = graph.intermediate(type, {is_part ? 1800 : 900});
+    auto* view = graph.intermediate(type, {900});
+    view->storage = IR::Storage::view, view->target = new_b;
+    graph.call(0x7fff, {a, b}, {});
+    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {view}, {b});
+    graph.call(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, relu, {new_a}, {a});
+    graph.call(0x7fff, {}, {new_a, new_b});
+    const planned_graph result = plan_graph(graph);
+    EXPECT_EQ(result.offset(new_a, graph), result.offset(a, graph));
+    EXPECT_EQ(result.offset(new_b, graph) == result.offset(b, graph), !is_part);
   }
 }
 
