@@ -59,28 +59,22 @@ template <size_t Registers, class A, class B, class Accumulator>
   for (size_t r = 0; r < Registers; ++r) accumulators[r].store(sums + first_sum(r));
 }
 
-// Adds all products to the sums, up to 32 sums at a time. There are at least 8 sums.
+// Adds all products to the sums, up to 39 sums at a time. There are at least 8 sums.
 template <class A, class B, class Accumulator>
 void add_to_adjacent_sums(float* sums, size_t sum_count, const typename A::type* x, const typename B::type* y,
                           const summed_operand& a, const summed_operand& b, term_loops loops) {
-  for (; sum_count >= 40 || sum_count == 32; sum_count -= 32) {
+  // At least 8 sums must remain, because `add_to_registers` needs them to fill a register.
+  for (; sum_count >= 32 + 8; sum_count -= 32) {
     add_to_registers<4, A, B, Accumulator>(sums, 32, x, y, a, b, loops);
     sums += 32;
     x += 32 * a.sum_stride;
     y += 32 * b.sum_stride;
   }
-  // Up to 39 sums remain. The last ones must fill a register.
-  if (sum_count > 32) {
-    add_to_registers<3, A, B, Accumulator>(sums, 24, x, y, a, b, loops);
-    sums += 24;
-    x += 24 * a.sum_stride;
-    y += 24 * b.sum_stride;
-    sum_count -= 24;
-  }
-  if (sum_count > 24) add_to_registers<4, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  if (sum_count > 32) add_to_registers<5, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  else if (sum_count > 24) add_to_registers<4, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
   else if (sum_count > 16) add_to_registers<3, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
   else if (sum_count > 8) add_to_registers<2, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
-  else if (sum_count > 0) add_to_registers<1, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  else add_to_registers<1, A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
 }
 
 // Adds the products of a few terms at a time to all sums. Each term may be in another memory page, and the TLB has few
