@@ -22,8 +22,8 @@ namespace {
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const contraction_dimension &rows = plan.row_dim, &columns = plan.column_dim, &inner = plan.inner_dim;
-  view a_matrix = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
-       b_matrix = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
+  view a_matrix = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride);
+  view b_matrix = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
   const view output_matrix =
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   const bool is_single_product = params.sum_nest.run_count() == 1 && plan.accumulation_nest.run_count() == 1;
@@ -35,23 +35,19 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
     return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch(),
                                  threads);
   }
-  bool accumulate = params.accumulate;
-  const auto add_product = [&](ptrdiff_t a_offset, ptrdiff_t b_offset) {
-    a_matrix.data = element_ptr(a, params.a_type, a_offset);
-    b_matrix.data = element_ptr(b, params.b_type, b_offset);
-    const float beta = accumulate ? 1 : 0;
-    accumulate = true;
-    return gemm(a_matrix, b_matrix, output_matrix,
-                {.alpha = params.alpha,
-                 .beta = beta,
-                 .batch = &plan.batch(),
-                 .in_order = !params.matrix_dims,
-                 .threads = threads});
-  };
+  gemm_options options = {.alpha = params.alpha,
+                          .beta = params.accumulate ? 1.0f : 0.0f,
+                          .batch = &plan.batch(),
+                          .in_order = !params.matrix_dims,
+                          .threads = threads};
   int status = 0;
   for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest), [&](const auto& outer, size_t) {
     for_each_run(params.sum_nest, all_runs(params.sum_nest), [&](const auto& inner_offset, size_t) {
-      if (status == 0) status = add_product(outer[0] + inner_offset[0], outer[1] + inner_offset[1]);
+      if (status != 0) return;
+      a_matrix.data = element_ptr(a, params.a_type, outer[0] + inner_offset[0]);
+      b_matrix.data = element_ptr(b, params.b_type, outer[1] + inner_offset[1]);
+      status = gemm(a_matrix, b_matrix, output_matrix, options);
+      options.beta = 1;                              // the other products are added
     });
   });
   return status;

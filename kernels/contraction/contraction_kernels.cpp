@@ -84,7 +84,10 @@ void add_adjacent_elements(float* sums, size_t sum_count, const summed_operand& 
                            term_loops loops) {
   const auto* const x = first_term<A>(a, 0);
   const auto* const y = first_term<B>(b, 0);
-  if (sum_count <= 64) return add_to_adjacent_sums<A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
+  // Up to 64 sums need at most two passes over the terms, so each page is loaded at most twice anyway.
+  constexpr size_t max_sums_in_two_passes = 64;
+  if (sum_count <= max_sums_in_two_passes)
+    return add_to_adjacent_sums<A, B, Accumulator>(sums, sum_count, x, y, a, b, loops);
   constexpr size_t max_terms = 16;
   const size_t max_loops = std::max<size_t>(max_terms / loops.term_count, 1);
   for (size_t loop = 0; loop < loops.loop_count; loop += max_loops)
@@ -149,8 +152,9 @@ template <class V, class A, class B, class Accumulator>
   V lane_sums = V::load(padded_sums);
   for (size_t loop = 0; loop < loops.loop_count; ++loop) {
     for (size_t term = 0; term < loops.term_count; term += 8) {
-      // The last eight terms may overlap the previous ones, which aren't added again.
-      const size_t first_term = std::min(term, loops.term_count - 8), added_terms = term - first_term;
+      // The last eight terms may overlap the previous ones, which were already added.
+      const size_t first_term = std::min(term, loops.term_count - 8);
+      const size_t already_added = term - first_term;
       V products[8];
       for (size_t i = 0; i < 8; ++i) products[i] = x.load_contiguous(i, first_term);
       if (y.has_contiguous_terms()) {
@@ -160,8 +164,10 @@ template <class V, class A, class B, class Accumulator>
         transpose(products);
         for (size_t t = 0; t < 8; ++t) products[t] = products[t] * y.load_adjacent(first_term + t);
       }
+      // The loop always begins with 0, so that the compiler unrolls it and `products` stays in registers. A loop from
+      // `already_added` on takes up to 28 % longer.
       for (size_t t = 0; t < 8; ++t)
-        if (t >= added_terms) lane_sums = round_sums<Accumulator>(lane_sums + products[t]);
+        if (t >= already_added) lane_sums = round_sums<Accumulator>(lane_sums + products[t]);
     }
     x.next_loop();
     y.next_loop();
@@ -189,25 +195,29 @@ size_t add_transposed_groups(float* sums, size_t sum_count, size_t min_sums, con
 template <class A, class B, class Accumulator>
 size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
                                 term_loops loops) {
+  // If vectors load the elements of b from adjacent sums, there must be a sum for each lane.
   const bool needs_full_vectors = b.term_stride != 1 && b.sum_stride == 1;
   size_t processed_sums = 0;
 #ifdef __AVX512F__
   // Sixteen sums at a time. If their elements are a multiple of 4096 bytes apart, the cache lines evict each other.
   const bool has_cache_conflicts = a.sum_stride % 1024 == 0 && b.sum_stride % 1024 == 0 && b.sum_stride != 0;
-  if (!has_cache_conflicts)
-    processed_sums = add_transposed_groups<twice<lanes>, A, B, Accumulator>(
-        sums, sum_count, needs_full_vectors ? 16 : 9, a, b, loops);
+  if (!has_cache_conflicts) {
+    const size_t min_sums = needs_full_vectors ? lane_count<twice<lanes>> : lane_count<lanes> + 1;
+    processed_sums = add_transposed_groups<twice<lanes>, A, B, Accumulator>(sums, sum_count, min_sums, a, b, loops);
+  }
 #endif
 #ifdef __AVX__
   // Converting 16-bit elements one by one takes so long that eight lanes are faster even for a single sum.
   constexpr bool converts_elements = sizeof(typename A::type) == 2 || sizeof(typename B::type) == 2;
-  constexpr size_t min_sums = converts_elements ? 1 : 2;
+  constexpr size_t min_worthwhile_sums = converts_elements ? 1 : 2;
 #else
-  constexpr size_t min_sums = 4;
+  constexpr size_t min_worthwhile_sums = 4;
 #endif
-  return processed_sums + add_transposed_groups<lanes, A, B, Accumulator>(
-                              sums + processed_sums, sum_count - processed_sums, needs_full_vectors ? 8 : min_sums,
-                              skip_sums<A>(a, processed_sums), skip_sums<B>(b, processed_sums), loops);
+  const size_t min_sums = needs_full_vectors ? lane_count<lanes> : min_worthwhile_sums;
+  processed_sums += add_transposed_groups<lanes, A, B, Accumulator>(
+      sums + processed_sums, sum_count - processed_sums, min_sums, skip_sums<A>(a, processed_sums),
+      skip_sums<B>(b, processed_sums), loops);
+  return processed_sums;
 }
 
 // --- Single elements ------------------------------------------------------------------------------------------------
@@ -265,9 +275,11 @@ void add_products(float* sums, size_t sum_count, const summed_operand& a, const 
         return add_adjacent_elements<contiguous_a, shared_element<B>, Accumulator>(sums, sum_count, a, b, loops);
       return add_adjacent_elements<contiguous_a, contiguous_b, Accumulator>(sums, sum_count, a, b, loops);
     case sum_method::transposed_terms:
-      processed_sums = a.term_stride == 1
-                           ? add_all_transposed_terms<A, B, Accumulator>(sums, sum_count, a, b, loops)
-                           : add_all_transposed_terms<B, A, Accumulator>(sums, sum_count, b, a, loops);
+      // The terms of the first operand must be contiguous.
+      if (a.term_stride == 1)
+        processed_sums = add_all_transposed_terms<A, B, Accumulator>(sums, sum_count, a, b, loops);
+      else
+        processed_sums = add_all_transposed_terms<B, A, Accumulator>(sums, sum_count, b, a, loops);
       break;
     case sum_method::single_elements: break;
   }

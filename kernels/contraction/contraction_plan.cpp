@@ -13,9 +13,6 @@ namespace {
 using dimension = contraction_dimension;
 
 constexpr size_t no_dimension = SIZE_MAX;
-// Maximum number of terms in a sum that reads transposed copies of the operands: two columns of terms must fit into a
-// panel.
-constexpr size_t max_transposed_terms = k_block_size * max_tile_rows / 2 - 32;
 constexpr size_t min_separate_terms = 8;             // shorter sums take longer if they are computed separately
 
 dimension output_dimension(const contraction_params& params, size_t k) {
@@ -93,18 +90,20 @@ class contraction_planner {
         has_output_dimension(params_, [](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; });
     if (!(has_rows && has_columns) && !has_contiguous_operand) choose_contiguous_sum_dimension();
     if (plan_.contiguous_dimension != 0) return {.row = find_contiguous_output()};
-    if (!plan_.has_long_sums) return find_fastest_candidate();
-
-    // Long sums are split at other terms in matrix products than in other contractions. So their results depend on
-    // which contractions count as matrix products, and estimated times must not decide this.
-    const bool has_common_row = has_output_dimension(
-        params_, [&](const dimension& d) { return is_long_contiguous_operand(d) && d.a_stride == d.b_stride; });
-    const bool is_matrix_product = (has_rows && has_columns) || ((has_rows || has_columns) && !has_common_row);
-    if (is_matrix_product) return find_fastest_candidate();
+    if (!plan_.has_long_sums || is_long_matrix_product(has_rows, has_columns)) return find_fastest_candidate();
     plan_.splits_few_sums_after_loops = true;
     const size_t row =
         find_longest_output_dimension(params_, [&](const dimension& d) { return is_long_contiguous_operand(d); });
     return {.row = row != no_dimension ? row : find_contiguous_output()};
+  }
+
+  // Whether a contraction with long sums counts as a matrix product. In matrix products, long sums are split at other
+  // terms than in other contractions. So results depend on this condition, and estimated times must not decide it.
+  bool is_long_matrix_product(bool has_rows, bool has_columns) const {
+    if (has_rows && has_columns) return true;
+    const bool has_common_row = has_output_dimension(
+        params_, [&](const dimension& d) { return is_long_contiguous_operand(d) && d.a_stride == d.b_stride; });
+    return (has_rows || has_columns) && !has_common_row;
   }
 
   // Returns the longest dimension along which the output is contiguous. If there is none, returns the longest one.
@@ -202,6 +201,7 @@ class contraction_planner {
       other.time_per_result = time / to_double(result_count);
       if (other.time_per_result < fastest.time_per_result) fastest = other;
     };
+    constexpr dimension single_column;
     const size_t rank = params_.output_nest.rank;
     for (size_t r = 0; r < rank; ++r) {
       const dimension row = output_dimension(params_, r);
@@ -209,7 +209,8 @@ class contraction_planner {
       consider({.row = r}, column_time(row), row.size);
       const bool varies_in_one_operand = varies_only_in_a(row) || varies_only_in_b(row);
       if (!varies_in_one_operand || params_.fp16_sums) continue;     // matrix products don't round their sums to fp16
-      if (can_use_gemm(row, {})) consider({.row = r, .uses_gemm = true}, gemm_time(row, {}), row.size);
+      if (can_use_gemm(row, single_column))
+        consider({.row = r, .uses_gemm = true}, gemm_time(row, single_column), row.size);
       for (size_t c = 0; c < rank; ++c) {
         const dimension column = output_dimension(params_, c);
         const bool varies_only_in_other_operand =
