@@ -146,33 +146,41 @@ struct einsum_plan {
   planned_contraction contraction;
 };
 
-// Computes an einsum with one or two inputs. A single input is multiplied by the constant 1, so that both cases are
-// contractions of two operands. `plan_einsum` converts the subscripts to loops. `has_bounded_cost` rejects sums that
-// would take years for a few bytes of data.
-int execute_einsum_op(const OpCall& call) {
+// Plans an einsum for the current sizes of its operands. Returns false if it can't be computed.
+bool plan_einsum_op(const OpCall& call, einsum_plan& plan) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
-  static constexpr float one = 1;
-  const CachedPlan<einsum_plan> plan(call, [&](einsum_plan& new_plan) {
-    auto& [out, a, b, has_results, contraction] = new_plan;
-    b.data = const_cast<float*>(&one);                 // remains if there is only one input
-    b.data_type = VELTDataTypeFloat32;
-    if (!load_operands(call, {&out, &a, &b})) return false;
-    for (const VELTDataType type : {out.data_type, a.data_type, b.data_type})
-      if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
-        return call.fail(unsupported, "Einsum does not support the specified data type"), false;
-    const std::optional<contraction_params> params = plan_einsum(record, out, a, b);
-    if (!params) return call.fail(error, "einsum op detected incompatible tensor shapes"), false;
-    has_results = params->output_nest.run_count() != 0;
-    if (!has_results) return true;
-    if (!has_bounded_cost(*params, a, b)) return false;
-    contraction = planned_contraction(*params, record.single_thread);
-    return true;
-  });
+  auto& [out, a, b, has_results, contraction] = plan;
+  b.data_type = VELTDataTypeFloat32;                   // of the constant 1; remains if there is only one input
+  if (!load_operands(call, {&out, &a, &b})) return false;
+  for (const VELTDataType type : {out.data_type, a.data_type, b.data_type}) {
+    if (type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32) continue;
+    call.fail(unsupported, "Einsum does not support the specified data type");
+    return false;
+  }
+  const std::optional<contraction_params> params = plan_einsum(record, out, a, b);
+  if (!params) {
+    call.fail(error, "einsum op detected incompatible tensor shapes");
+    return false;
+  }
+  has_results = params->output_nest.run_count() != 0;
+  if (!has_results) return true;
+  if (!has_bounded_cost(*params, a, b)) return false;
+  contraction = planned_contraction(*params, record.single_thread);
+  return true;
+}
+
+// Computes an einsum with one or two inputs. A single input is multiplied by the constant 1, so that both cases are
+// contractions of two operands.
+int execute_einsum_op(const OpCall& call) {
+  const CachedPlan<einsum_plan> plan(call, [&](einsum_plan& new_plan) { return plan_einsum_op(call, new_plan); });
   if (!plan) return -1;
   if (!plan->has_results) return 0;
   view out = plan->out, a = plan->a, b = plan->b;
+  float one = 1;
+  b.data = &one;                                       // remains if there is only one input
   if (!load_operand_pointers(call, {&out, &a, &b})) return -1;
-  return plan->contraction.compute(out.data, a.data, b.data, thread_limit(record.single_thread));
+  const bool is_single_thread = op_params<velt_graph_einsum_params>(call).single_thread;
+  return plan->contraction.compute(out.data, a.data, b.data, thread_limit(is_single_thread));
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {
