@@ -14,8 +14,8 @@ int_lanes mask_later_keys(size_t i) {
   return int_lanes::load(masks + group_size - 1 - i);
 }
 
-// The rank of a key is the number of smaller keys, and of equal ones before it. In masks, -1 stands for true, so that
-// subtracting them counts.
+// The rank of a key is the number of smaller keys, and of equal ones before it. The lanes of a mask are -1 where it is
+// true, so subtracting a mask counts, and adding it takes off.
 void compute_ranks(size_t n, const uint32_t* keys, int32_t* ranks) {
   // The processor compares signed integers, so the highest bit of each key is flipped.
   int32_t signed_keys[max_ranked_keys + group_size];
@@ -24,6 +24,7 @@ void compute_ranks(size_t n, const uint32_t* keys, int32_t* ranks) {
   for (size_t first = 0; first < n; first += group_size) {
     const size_t end = std::min(first + group_size, n);
     const int_lanes group = int_lanes::load(signed_keys + first);        // lanes without a key aren't used
+    // All keys before the group count, except for the larger ones, which the first loop takes off again.
     int_lanes group_ranks(static_cast<int32_t>(first));
 #pragma GCC unroll 4
     for (size_t i = 0; i < first; ++i) group_ranks = group_ranks + (int_lanes(signed_keys[i]) > group);
