@@ -265,7 +265,7 @@ void sum_slow_terms_of_batch(void* accumulators, const typename E::type* in, siz
   size_t remaining_items = args.batch_count;
   while (remaining_items != 0) {
     const size_t item_count = std::min(remaining_items, max_items);
-    store(accumulator, initial_accumulators);            // the previous items have overwritten the first ones
+    store(accumulator, initial_accumulators);            // the last call may have overwritten seven of them
     if (item_count == 1) {
       sum_slow_terms<Op, E>(accumulator, in, columns, rows, packed_stride, args.epsilon);
     } else {
@@ -280,7 +280,8 @@ void sum_slow_terms_of_batch(void* accumulators, const typename E::type* in, siz
   }
 }
 
-// Calls one of these functions, if the terms are slow and many of them are contiguous. Otherwise returns false.
+// Calls `sum_slow_terms` or `sum_slow_terms_of_batch` if the terms of `Op` are slow to compute, and many of them are
+// contiguous. Otherwise does nothing and returns false.
 template <class Op, class E>
 bool try_sum_slow_terms(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                         const fold_args& args) {
@@ -325,6 +326,7 @@ void fold_columns(void* accumulators, const void* in, size_t columns, size_t row
 // Folds a row into eight partial results, one for each lane. The length must be a multiple of 8.
 template <class Op, class E, class V = accumulator_vector<Op, E>>
 V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, float op_parameter) {
+  // Four vectors hide the latency of `combine`. fp32 sums are always added in the order of a single one.
   constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Op> ? 1 : 4;
   const auto load = [=](size_t i) { return Op::transform(E::load(x + i), lanes(op_parameter)); };
   V partial_results[vector_count];
