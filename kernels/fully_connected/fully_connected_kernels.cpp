@@ -314,12 +314,21 @@ template <class T> struct quantized_neuron_streams {
       outputs[i] = args.out + first_neuron;
     }
   }
+
+  // Stores the sum of a neuron of each stream. `offset` is the distance from the stream's first output.
+  void store_sums(lanes neuron_sums, size_t offset) const {
+    float sums[8];
+    neuron_sums.store(sums);
+    for (size_t i = 0; i < count; ++i) outputs[i][offset] = sums[i];
+  }
 };
 
 // Computes the dot products of quantized weights and a few rows of floating-point inputs. Dequantizes the weights in
-// registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
-// block is a whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so
-// there are no leading products.
+// registers. Adds the products in the same order as `compute_four_neurons` does for fp32 weights.
+//
+// Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A block is a
+// whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so there are no
+// leading products.
 //
 // Each iteration of the outer loop computes one neuron of each stream. Elements `partial_sums[row][i]` and
 // `dequantizers[i]` belong to stream i and, if registers have room for two neurons, also to stream i + 4.
@@ -333,41 +342,36 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     const row_lanes zero_points = has_zero ? load_scales(streams.zero_points + i, scale_block) : row_lanes(0.0f);
     return {scales, zero_points, rounding_factor(layer_scales.type)};      // rounds weights to the type of the scales
   };
-  const size_t leading_input_count = args.input_count % 8;
   const float* x[row_count];
   for (size_t row = 0; row < row_count; ++row)
     x[row] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(row) * args.x_stride;
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
+  const size_t leading_input_count = args.input_count % 8;
   size_t scale_block = 0;                            // in each stream, counted from its first neuron
   for (size_t n = 0; n < streams.length; ++n) {
     row_lanes partial_sums[row_count][4];
     for (auto& row_sums : partial_sums) std::fill_n(row_sums, 4, row_lanes(0.0f));
-    size_t k = 0;
-    while (k < args.input_count) {
+    for (size_t k = 0; k < args.input_count; ++scale_block) {
       const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block),
                                           make_dequantizer(2, scale_block), make_dequantizer(3, scale_block)};
-      // Adds the products of eight inputs, after `select_products` has changed them.
-      const auto add_products = [&](auto select_products) {
+      // Adds the products of the eight inputs from k on, after `apply_mask` has changed them.
+      const auto add_products = [&](auto apply_mask) {
         row_lanes inputs[row_count];
         for (size_t row = 0; row < row_count; ++row) inputs[row] = broadcast_to_rows(lanes::load(x[row] + k));
         for (size_t i = 0; i < 4; ++i) {
           const row_lanes weights = dequantizers[i](reader.load(streams.weights + i, k));
           for (size_t row = 0; row < row_count; ++row)
-            partial_sums[row][i] = partial_sums[row][i] + select_products(weights * inputs[row]);
+            partial_sums[row][i] = partial_sums[row][i] + apply_mask(weights * inputs[row]);
         }
       };
       const size_t block_end = k + layer_scales.block_length;
-      // The first input_count % 8 products are added one by one to the first partial sum.
+      // The leading products are added one by one to the first partial sum.
       for (; k < leading_input_count; ++k) add_products([=](row_lanes products) { return products & first_lane_mask; });
       for (; k < block_end; k += 8) add_products([](row_lanes products) { return products; });
-      ++scale_block;
     }
-    for (size_t row = 0; row < row_count; ++row) {
-      float sums[8];
-      reduce_partial_sums(partial_sums[row]).store(sums);
-      for (size_t i = 0; i < streams.count; ++i) streams.outputs[i][row * args.out_stride + n] = sums[i];
-    }
-    for (size_t i = 0; i < streams.count; ++i) streams.weights[i] += args.w_stride;
+    for (size_t row = 0; row < row_count; ++row)
+      streams.store_sums(reduce_partial_sums(partial_sums[row]), row * args.out_stride + n);
+    for (const T*& weights : streams.weights) weights += args.w_stride;
   }
 }
 
