@@ -201,11 +201,13 @@ class blocked_product {
   void multiply_packed_rows(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t full_group_rows = block.m / 8 * 8;
     constexpr gemm_strided_batch single_product;
-    gemm_panel_batch panel{{block, scratch_.a}, single_product, scratch_.a_tail};
+    gemm_panel_batch panel{{block}, single_product};
+    panel.a = scratch_.a;
+    panel.a_tail_rows = scratch_.a_tail;
     // If A is column-major, the kernel packs A while it multiplies the first full group of 8 columns of B.
     const bool packs_in_kernel = a.stride[0] == 1 && a.stride[1] > 0 && block.full_group_columns() > 0;
     if (packs_in_kernel) {
-      panel.packed_a = scratch_.a;
+      panel.packed_a = scratch_.a;                   // where to pack A; null if `panel.a` is already packed
       panel.unpacked_a = a.data;
       panel.unpacked_a_k_stride = a.stride[1];
       panel.unpacked_a_type = a.type_index;

@@ -178,7 +178,8 @@ bool are_types_supported(const gemm_product& gemm) {
 bool always_adds_in_order(size_t m, size_t n, size_t k) {
   const bool has_full_row_groups = m % 8 == 0, has_full_column_groups = n % 8 == 0;
   if (has_full_row_groups && has_full_column_groups) return k <= k_block_size;
-  return k <= (has_full_row_groups || has_full_column_groups ? 3 : 2);
+  const size_t max_products = has_full_row_groups || has_full_column_groups ? 3 : 2;
+  return k <= max_products;
 }
 
 }  // namespace

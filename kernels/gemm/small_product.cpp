@@ -84,6 +84,7 @@ bool is_contiguous_batch(const matrix& first_matrix, size_t rows, size_t columns
 // product, contiguous rows are enough.
 constexpr size_t max_converted_values = 1 << 11;
 constexpr size_t max_converted_rows = 64;
+static_assert(max_converted_rows * max_small_k <= max_converted_values, "all rows of A must fit into its buffer");
 class fp32_operand {
  public:
   fp32_operand(const matrix& original, size_t rows, size_t columns, size_t batch_count, ptrdiff_t batch_stride)
@@ -131,8 +132,8 @@ class fp32_operand {
   alignas(64) float values_[max_converted_values];
 };
 
-// Converts the operands to fp32, as many products at a time as fit into the buffers, and rounds the results. Products
-// whose operands `fp32_operand` doesn't support are computed by `multiply_packed`.
+// Converts the operands to fp32, as many products at a time as fit into the buffers, and rounds the results. The
+// operands of each product must fit. Products that `fp32_operand` doesn't support are computed by `multiply_packed`.
 void multiply_small_k_converted(const gemm_product& gemm) {
   const size_t batch_count = gemm.batch_count;
   const auto [c_stride, a_stride, b_stride] = gemm.batch_stride;
@@ -150,8 +151,8 @@ void multiply_small_k_converted(const gemm_product& gemm) {
     read_column(gemm.bias, {.length = gemm.m}, bias);
     fp32_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
-  const size_t largest_operand = std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k);
-  const size_t products_at_once = max_converted_values / largest_operand;        // at least 1, see `multiply_small_k`
+  const size_t largest_operand = std::max({gemm.m * gemm.n, gemm.m * gemm.k, gemm.k * gemm.n});
+  const size_t products_at_once = max_converted_values / largest_operand;
   for (size_t first_product = 0; first_product < batch_count; first_product += products_at_once) {
     const size_t product_count = std::min(products_at_once, batch_count - first_product);
     if (gemm.beta != 0) c.read_products(first_product, product_count);
@@ -174,8 +175,8 @@ bool has_small_k(const gemm_product& gemm) {
 
 void multiply_small_k(const gemm_product& gemm) {
   if (has_fp32_operands(gemm)) return run_small_k_kernel(select_kernels_for_cpu(gemm_table).multiply_small_k, gemm);
-  // The operands of a product must fit into the buffers, so wide ones are computed in several parts. These begin at
-  // multiples of 8 columns, so that the order of additions stays the same.
+  // B and C must fit into the buffers, so wide ones are computed in several parts. These begin at multiples of 8
+  // columns, so that the order of additions stays the same.
   const size_t max_columns = max_converted_values / std::max(gemm.m, gemm.k) / 8 * 8;
   if (gemm.n <= max_columns) return multiply_small_k_converted(gemm);
   for_each_batch_item(gemm, [&](const gemm_product& batch_item) {
