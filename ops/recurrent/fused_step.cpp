@@ -19,13 +19,30 @@ bool decompresses_weights(const IR::SerializedOperationV3& op) {
   return kernel && kernel->run_fused == run_fused_dequantization;
 }
 
+struct step_sizes { size_t steps, sequences, units; };
+step_sizes read_step_sizes(const OpCall& layer) {
+  const view input = make_tensor_shape_view(layer.context, layer.input(0));
+  const view initial_h = make_tensor_shape_view(layer.context, layer.input(1));
+  const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
+  return {.steps = input.size[0],
+          .sequences = input.size[1],
+          .units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1]};
+}
+
 // Whether multiplying the compressed weights in each step can be faster than decompressing them first. The limits are
 // measured. In fp16, `compressed_matrix::max_fast_products` allows fewer steps.
-bool has_few_products(size_t steps, size_t sequences, size_t units) {
+bool has_few_products(const step_sizes& sizes) {
   constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
   const size_t max_steps =
-      sequences == 1 ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
-  return steps <= max_steps && sequences <= max_sequences && units >= min_units;
+      sizes.sequences == 1 ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
+  return sizes.steps <= max_steps && sizes.sequences <= max_sequences && sizes.units >= min_units;
+}
+
+bool can_multiply(const compressed_matrix& weights, const step_sizes& sizes) {
+  if (!weights.is_supported() || sizes.steps > weights.max_fast_products()) return false;
+  // Products must begin with a whole byte. They begin with a gate, or in the middle of a gate if threads share its
+  // units. Threads split the units at multiples of 16 (see `chunk_length`), so only the start of a gate can be odd.
+  return sizes.units % weights.column_multiple() == 0;
 }
 
 // Whether the layer reads a tensor as weights, and not as an initial state. The states are the first inputs.
@@ -62,26 +79,22 @@ size_t run_fused_recurrent_step(const OpCall& first_decompression, following_ope
     return {.context = first_decompression.context, .op = op, .scratch = first_decompression.scratch};
   };
   const OpCall layer = make_call(*layer_op);
-  const view input = make_tensor_shape_view(layer.context, layer.input(0));
-  const view initial_h = make_tensor_shape_view(layer.context, layer.input(1));
-  const size_t steps = input.size[0], sequences = input.size[1];
-  const bool is_bidirectional = op_params<rnn_params>(layer).direction == recurrent_direction::both;
-  const size_t units = is_bidirectional ? initial_h.size[1] / 2 : initial_h.size[1];
-  if (!has_few_products(steps, sequences, units)) return 0;
+  const step_sizes sizes = read_step_sizes(layer);
+  if (!has_few_products(sizes)) return 0;
 
   const auto decompression_count = static_cast<size_t>(layer_op - next_operations.begin()) + 1;
   const size_t fused_count = decompression_count + 1;
   call_vector<compressed_matrix> weights;
   weights.reserve(decompression_count);
   for (size_t i = 0; i < decompression_count; ++i) {
-    const OpCall decompression = make_call(i == 0 ? first_decompression.op : next_operations[i - 1]);
+    const bool is_first = i == 0;
+    const OpCall decompression = is_first ? first_decompression : make_call(next_operations[i - 1]);
     if (!can_skip_decompression(decompression, layer, first_decompression.op, fused_count)) return 0;
-    const compressed_matrix& matrix = weights.emplace_back(decompression);
-    if (!matrix.is_supported() || steps > matrix.max_fast_products()) return 0;
-    // Products begin with a gate, or a multiple of 16 units after its start.
-    if (units % matrix.column_multiple() != 0) return 0;
+    if (!can_multiply(weights.emplace_back(decompression), sizes)) return 0;
   }
-  return execute_recurrent_layer(layer, weights) == 0 ? fused_count : 0;
+  // A layer that fails hasn't written anything yet, so all operations can still be executed one by one.
+  if (execute_recurrent_layer(layer, weights) != 0) return 0;
+  return fused_count;
 }
 
 }  // namespace velt

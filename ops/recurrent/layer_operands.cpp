@@ -128,11 +128,13 @@ bool read_layer_operands(const OpCall& call, const layer_params& params, const c
   operands.tensors = read_layer_tensors(reader, cell.has_cell_state);
   if (!reader.has_supported_type()) return false;
 
-  const view &input = operands.tensors.input, &initial_h = operands.tensors.initial_h;
+  const view& input = operands.tensors.input;
+  const view& initial_h = operands.tensors.initial_h;
   const size_t directions = params.common.direction == recurrent_direction::both ? 2 : 1;
   const size_t total_units = initial_h.size[1];
   if (total_units == 0 || total_units % directions != 0) return false;
-  operands.sizes = {.threads = params.common.single_thread ? 1 : available_threads(resolve_thread_count(0)),
+  const size_t max_threads = thread_limit(params.common.single_thread);
+  operands.sizes = {.threads = available_threads(resolve_thread_count(max_threads)),
                     .steps = input.size[0],
                     .batch = input.size[1],
                     .inputs = input.size[2],
