@@ -327,8 +327,8 @@ template <class T> struct quantized_neuron_streams {
 // registers. Adds the products in the same order as `compute_four_neurons` does for fp32 weights.
 //
 // Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A block is a
-// whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so there are no
-// leading products.
+// whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so there are
+// no leading products.
 //
 // Each iteration of the outer loop computes one neuron of each stream. Elements `partial_sums[row][i]` and
 // `dequantizers[i]` belong to stream i and, if registers have room for two neurons, also to stream i + 4.

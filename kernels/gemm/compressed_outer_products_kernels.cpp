@@ -1,8 +1,10 @@
 #include "kernels/gemm/compressed_outer_products.h"
+#include "kernels/quantization/register_table.h"
+#include "kernels/quantization/weight_dequantizer.h"
 #include "kernels/simd/elementwise.h"
 #include "kernels/simd/rounded.h"
 
-#include <cstring>
+#include <algorithm>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -19,68 +21,63 @@ using column_vector = lanes;
 constexpr size_t rows_at_once = 4, max_fast_products = 4;
 #endif
 
-// --- Formats of weights ----------------------------------------------------------------------------------------------
+// --- Weights ---------------------------------------------------------------------------------------------------------
 
-// load<V>(args, row, column, column_count) returns the values of a row, which begins at `row`, for the columns of V.
-// The last vector may have fewer columns.
+// The values of the 16 possible 4-bit codes.
+#ifdef __AVX512F__
+using contiguous_code_table = code_value_table;
+#else
+// Unlike `code_value_table`, looks up 16 codes at a time. This is faster if all of them are contiguous.
+class contiguous_code_table {
+ public:
+  explicit contiguous_code_table(const float* values) : values_(reinterpret_cast<const uint32_t*>(values)) {}
+  lanes look_up_eight(const code_pair* codes) const { return look_up(_mm_loadu_si32(codes)).lower(); }
+  twice<lanes> look_up_sixteen(const code_pair* codes) const { return look_up(_mm_loadu_si64(codes)); }
 
-// Integers with whole bytes.
-template <class T> struct whole_bytes {
-  template <class V>
-  static V load(const compressed_outer_products&, const std::byte* row, size_t column, size_t column_count) {
+ private:
+  twice<lanes> look_up(__m128i pairs) const {
+    const __m128i low_half = _mm_set1_epi8(15);
+    const __m128i first_codes = _mm_and_si128(pairs, low_half);
+    const __m128i second_codes = _mm_and_si128(_mm_srli_epi16(pairs, 4), low_half);
+    return values_.look_up_floats(_mm_unpacklo_epi8(first_codes, second_codes));
+  }
+  register_table<uint32_t> values_;
+};
+#endif
+
+// Readers of codes. load<V>(row, column, column_count) returns the values of a row's codes for the columns of V. The
+// last vector may have fewer columns.
+template <class T> struct code_reader {
+  explicit code_reader(const compressed_outer_products&) {}
+  template <class V> V load(const std::byte* row, size_t column, size_t column_count) const {
     const contiguous_reader<integers_as_floats<T>> codes = {reinterpret_cast<const T*>(row)};
     return load_partial<V>(codes, column, column_count);
   }
 };
-
-// Unpacks 16 codes of 4 bits to one byte each. If `count` is less than 16, only reads the bytes of the first `count`
-// codes.
-__m128i unpack_nibbles(const std::byte* nibbles, size_t count) {
-  uint64_t packed_codes = 0;
-  if (count == 16) std::memcpy(&packed_codes, nibbles, 8);
-  else if (count == 8) std::memcpy(&packed_codes, nibbles, 4);
-  else std::memcpy(&packed_codes, nibbles, (count + 1) / 2);
-  const __m128i packed = _mm_cvtsi64_si128(static_cast<int64_t>(packed_codes)), low_half = _mm_set1_epi8(15);
-  return _mm_unpacklo_epi8(_mm_and_si128(packed, low_half), _mm_and_si128(_mm_srli_epi16(packed, 4), low_half));
-}
-
-// Returns the values of 16 codes, which have one byte each.
-twice<lanes> look_up(const nibble_table& table, __m128i codes) {
-#ifdef __AVX512F__
-  return _mm512_permutexvar_ps(_mm512_cvtepu8_epi32(codes), _mm512_load_ps(table.values));
-#else
-  const auto look_up_bytes = [&](size_t k) {
-    return _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(table.value_bytes[k])), codes);
-  };
-  const __m128i bytes[4] = {look_up_bytes(0), look_up_bytes(1), look_up_bytes(2), look_up_bytes(3)};
-  const auto join_bytes = [](__m128i low_words, __m128i high_words) -> lanes {
-    return from_bits({_mm_unpacklo_epi16(low_words, high_words), _mm_unpackhi_epi16(low_words, high_words)});
-  };
-  return {join_bytes(_mm_unpacklo_epi8(bytes[0], bytes[1]), _mm_unpacklo_epi8(bytes[2], bytes[3])),
-          join_bytes(_mm_unpackhi_epi8(bytes[0], bytes[1]), _mm_unpackhi_epi8(bytes[2], bytes[3]))};
-#endif
-}
-
-// Codes of 4 bits, or indices into a palette.
-struct nibbles {
-  template <class V>
-  static V load(const compressed_outer_products& args, const std::byte* row, size_t column, size_t column_count) {
-    const auto load_sixteen = [&](size_t i) {
-      return look_up(*args.nibbles, unpack_nibbles(row + (column + i) / 2, std::min<size_t>(column_count - i, 16)));
-    };
-    if constexpr (std::is_same_v<V, lanes>) return load_sixteen(0).lower();
-    else if constexpr (std::is_same_v<V, twice<lanes>>) return load_sixteen(0);
-    else return {load_sixteen(0), load_sixteen(16)};
+template <> struct code_reader<code_pair> {
+  contiguous_code_table values;
+  explicit code_reader(const compressed_outer_products& args) : values(args.code_values) {}
+  template <class V> V load(const std::byte* row, size_t column, size_t column_count) const {
+    const auto* const codes = reinterpret_cast<const code_pair*>(row) + column / 2;
+    if constexpr (std::is_same_v<V, lanes>) {
+      if (column_count == 8) return values.look_up_eight(codes);
+      return values.look_up_eight(partial_block<code_pair>(codes, (column_count + 1) / 2).raw);
+    } else if constexpr (std::is_same_v<V, twice<lanes>>) {
+      return values.look_up_sixteen(codes);
+    } else {
+      return {values.look_up_sixteen(codes), values.look_up_sixteen(codes + 8)};
+    }
   }
 };
 
-// Codes with scales. The weights are rounded to the type of the element policy `Weight`.
-template <class Codes, class Weight, bool has_zero_points> struct scaled {
-  template <class V>
-  static V load(const compressed_outer_products& args, const std::byte* row, size_t column, size_t column_count) {
-    V codes = Codes::template load<V>(args, row, column, column_count);
-    if constexpr (has_zero_points) codes = codes - V::load(args.zero_points + column);
-    return rounded<Weight>(codes * V::load(args.scales + column));
+// Dequantizes weights, and rounds them to the type of the element policy `Weight`.
+template <class Code, class Weight, bool has_zero_points> struct weight_reader {
+  const compressed_outer_products& args;
+  code_reader<Code> codes{args};
+  template <class V> V load(const std::byte* row, size_t column, size_t column_count) const {
+    V values = codes.template load<V>(row, column, column_count);
+    if constexpr (has_zero_points) values = values - V::load(args.zero_points + column);
+    return rounded<Weight>(values * V::load(args.scales + column));
   }
 };
 
@@ -88,12 +85,13 @@ template <class Codes, class Weight, bool has_zero_points> struct scaled {
 
 // Multiplies the columns of V and `rows` rows, from `first_row` on. Adds the products of a row after those of the rows
 // before it.
-template <class V, class Format, size_t rows>
-void accumulate_columns(const compressed_outer_products& args, size_t first_row, size_t column, size_t column_count) {
+template <class V, size_t rows, class Reader>
+void accumulate_columns(const compressed_outer_products& args, const Reader& reader, size_t first_row, size_t column,
+                        size_t column_count) {
   V weights[rows];
   const std::byte* row_codes = static_cast<const std::byte*>(args.codes) + first_row * args.codes_stride;
   for (size_t row = 0; row < rows; ++row, row_codes += args.codes_stride)
-    weights[row] = Format::template load<V>(args, row_codes, column, column_count);
+    weights[row] = reader.template load<V>(row_codes, column, column_count);
   const size_t x_stride = args.x_stride, sums_stride = args.sums_stride, vector_count = args.vector_count;
   const float* x = args.x + first_row;
   float* sums = args.sums + column;
@@ -104,46 +102,50 @@ void accumulate_columns(const compressed_outer_products& args, size_t first_row,
   }
 }
 
-// Flattened (all calls are inlined), since calls would pass vectors through memory.
-template <class Format, size_t rows>
-[[gnu::flatten]] void accumulate_rows(const compressed_outer_products& args, size_t first_row, size_t column,
-                                      size_t end_column) {
+// Flattened (all calls are inlined), since calls would pass vectors through memory. Not inlined itself, since the loops
+// need all registers.
+template <size_t rows, class Reader>
+[[gnu::noinline, gnu::flatten]] void accumulate_rows(const compressed_outer_products& args, const Reader& reader,
+                                                     size_t first_row, size_t column, size_t end_column) {
   constexpr size_t wide = lane_count<column_vector>, narrow = lane_count<lanes>;
   for (; end_column - column >= wide; column += wide)
-    accumulate_columns<column_vector, Format, rows>(args, first_row, column, wide);
+    accumulate_columns<column_vector, rows>(args, reader, first_row, column, wide);
   for (; column < end_column; column += narrow)
-    accumulate_columns<lanes, Format, rows>(args, first_row, column, std::min(end_column - column, narrow));
+    accumulate_columns<lanes, rows>(args, reader, first_row, column, std::min(end_column - column, narrow));
 }
 
 // Processes so many columns at a time that their sums stay in L1 until all rows are multiplied.
-template <class Format> void accumulate_all(const compressed_outer_products& args) {
+template <class Reader> void accumulate_all(const compressed_outer_products& args, const Reader& reader) {
   constexpr size_t max_sums = 8192, column_multiple = 64;
   const size_t columns_at_once = std::max(max_sums / args.vector_count / column_multiple, size_t{1}) * column_multiple;
   for (size_t column = 0; column < args.column_count; column += columns_at_once) {
     const size_t end_column = std::min(args.column_count, column + columns_at_once);
     size_t row = 0;
     for (; args.row_count - row >= rows_at_once; row += rows_at_once)
-      accumulate_rows<Format, rows_at_once>(args, row, column, end_column);
-    for (; row < args.row_count; ++row) accumulate_rows<Format, 1>(args, row, column, end_column);
+      accumulate_rows<rows_at_once>(args, reader, row, column, end_column);
+    for (; row < args.row_count; ++row) accumulate_rows<1>(args, reader, row, column, end_column);
   }
 }
 
-template <class Codes, class Weight> void accumulate_scaled(const compressed_outer_products& args) {
-  if (args.zero_points) accumulate_all<scaled<Codes, Weight, true>>(args);
-  else accumulate_all<scaled<Codes, Weight, false>>(args);
+template <class Code, class Weight> void accumulate_weights(const compressed_outer_products& args) {
+  if (args.zero_points) accumulate_all(args, weight_reader<Code, Weight, true>{args});
+  else accumulate_all(args, weight_reader<Code, Weight, false>{args});
+}
+void accumulate_palettized(const compressed_outer_products& args) {
+  accumulate_all(args, code_reader<code_pair>(args));
 }
 template <class Weight>
 constexpr compressed_outer_product_kernels::code_kernels kernels_for = {
-    .int8_codes = accumulate_scaled<whole_bytes<int8_t>, Weight>,
-    .uint8_codes = accumulate_scaled<whole_bytes<uint8_t>, Weight>,
-    .nibbles = accumulate_scaled<nibbles, Weight>};
+    .int8_codes = accumulate_weights<int8_t, Weight>,
+    .uint8_codes = accumulate_weights<uint8_t, Weight>,
+    .nibbles = accumulate_weights<code_pair, Weight>};
 
 }  // namespace
 
 extern constexpr compressed_outer_product_kernels compressed_outer_product_table{
     .fp32 = kernels_for<f32>,
     .fp16 = kernels_for<f16>,
-    .palette_indices = accumulate_all<nibbles>,
+    .palette_indices = accumulate_palettized,
     .max_fast_products = max_fast_products};
 
 }  // namespace velt::VELT_ISA

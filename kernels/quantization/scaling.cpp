@@ -394,17 +394,33 @@ bool can_dequantize(const dequantizer& args) {
          has_code_for_each_element(args.codes, args.out);
 }
 
+// Returns the integers that the 16 possible codes of type int4 or uint4 stand for.
+static nibble_values make_integer_nibble_values(VELTDataType type) {
+  nibble_values result = {};
+  for (unsigned code = 0; code < std::size(result.values); ++code) result.values[code] = nibble_to_float(code, type);
+  return result;
+}
+
 nibble_values make_nibble_values(const dequantizer& args) {
-  nibble_values result = {.values = {}, .adds_zero_point = args.adds_zero_point};
-  constexpr unsigned value_count = std::size(result.values);
+  nibble_values result = make_integer_nibble_values(args.codes.data_type);
+  result.adds_zero_point = args.adds_zero_point;
   if (args.table.data) {
     const element_conversion to_float(args.table.data_type, VELTDataTypeFloat32);
-    to_float.convert(value_count, args.table.data, result.values);
-    return result;
+    to_float.convert(std::size(result.values), args.table.data, result.values);
   }
-  for (unsigned code = 0; code < value_count; ++code)
-    result.values[code] = nibble_to_float(code, args.codes.data_type);
   return result;
+}
+
+void convert_scales_to_fp32(const view& scales, size_t first, size_t count, float* fp32_scales) {
+  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
+  if (to_fp32) return to_fp32.convert(count, element_ptr(scales, static_cast<ptrdiff_t>(first)), fp32_scales);
+  // Zero points may have 4 bits. They are dequantized as a single block, with a scale of 1.
+  constexpr float scale = 1, zero_point = 0;
+  const block_scales unscaled = {.block_length = count, .scales = &scale, .zero_points = &zero_point};
+  constexpr size_t fp32 = dequantized_types::index_of(VELTDataTypeFloat32);
+  select_kernels_for_cpu(code_kernel_table)
+      .dequantize_nibbles[fp32](fp32_scales, scales.data, first, count, unscaled,
+                                make_integer_nibble_values(scales.data_type));
 }
 
 view view_as_nibbles(view bytes) {

@@ -21,6 +21,9 @@ struct dequantizer {
   view table;                      // 16 floats: the values of the 4-bit codes; without data, codes are integers
   block_sizes block_shape{};       // sizes of the scale blocks
   bool adds_zero_point = false;    // computes out = codes * scale + zero_point instead; only for 4-bit codes
+
+  // Whether some rows have other scales than the first one. If not, a single scale block covers all rows.
+  bool has_several_blocks_of_rows() const { return block_shape[0] != 0 && block_shape[0] < out.size[0]; }
 };
 
 // Returns a view of a byte tensor in which each byte is a pair of 4-bit codes. Returns other tensors unchanged.
@@ -35,6 +38,10 @@ bool can_dequantize(const dequantizer& args);
 
 // Returns the values that the 16 possible 4-bit codes stand for. Requires `can_dequantize`.
 nibble_values make_nibble_values(const dequantizer& args);
+
+// Converts `count` contiguous scales or zero points to fp32, from element `first` on. `can_dequantize` must support
+// their type.
+void convert_scales_to_fp32(const view& scales, size_t first, size_t count, float* fp32_scales);
 
 // Dequantizes the codes. Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported
 // or sizes don't match. `threads` is the maximum number of threads, or 0 for all cores.

@@ -50,25 +50,38 @@ template <class T> lane_pair codes_to_floats(__m128i codes) {
 // Two packed 4-bit codes. The first one has the lower bits.
 enum class code_pair : uint8_t {};
 
-// The values of the 16 possible 4-bit codes.
+// The values of the 16 possible 4-bit codes. `look_up_eight` and `look_up_sixteen` return those of contiguous codes.
 #ifdef __AVX512F__
-class code_value_table {
- public:
-  explicit code_value_table(const float* values) : values_(_mm512_loadu_ps(values)) {}
-  // Returns the value of one code for each lane. The code begins at bit `first_bits` of the lane. The permutation
-  // ignores the higher bits.
-  lane_pair look_up(__m512i packed_codes, __m512i first_bits) const {
-    return _mm512_permutexvar_ps(_mm512_srlv_epi32(packed_codes, first_bits), values_);
-  }
-
- private:
-  __m512 values_;
-};
 inline int32_t load_eight_codes(const code_pair* codes) {
   int32_t packed_codes;
   std::memcpy(&packed_codes, codes, sizeof packed_codes);
   return packed_codes;
 }
+class code_value_table {
+ public:
+  explicit code_value_table(const float* values) : values_(_mm512_loadu_ps(values)) {}
+  explicit code_value_table(const lane_pair& values) : values_(values.v) {}
+  // Returns the value of one code for each lane. The code begins at bit `first_bits` of the lane. The permutation
+  // ignores the higher bits.
+  lane_pair look_up(__m512i packed_codes, __m512i first_bits) const {
+    return _mm512_permutexvar_ps(_mm512_srlv_epi32(packed_codes, first_bits), values_);
+  }
+  lanes look_up_eight(const code_pair* codes) const {
+    return look_up_halves(_mm512_set1_epi32(load_eight_codes(codes))).lower();
+  }
+  lane_pair look_up_sixteen(const code_pair* codes) const {
+    const __m512i word_indices = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0);
+    const __m128i packed = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
+    return look_up_halves(_mm512_permutexvar_epi32(word_indices, _mm512_castsi128_si512(packed)));
+  }
+
+ private:
+  // Returns the values of eight codes for each half of the lanes. All lanes of a half have the same eight codes.
+  lane_pair look_up_halves(__m512i packed_codes) const {
+    return look_up(packed_codes, _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0));
+  }
+  __m512 values_;
+};
 #else
 class code_value_table {
  public:
@@ -78,7 +91,7 @@ class code_value_table {
       pairs_[pair][1] = values[pair / 16];
     }
   }
-  // Returns the values of eight codes. Looks up two codes at a time, which takes fewer instructions than unpacking them.
+  // Looks up two codes at a time, which takes fewer instructions than unpacking them.
   lanes look_up_eight(const code_pair* codes) const {
     const auto look_up_four = [&](const code_pair* two_pairs) {
       const auto* const first = reinterpret_cast<const __m64*>(pairs_[static_cast<size_t>(two_pairs[0])]);

@@ -5,6 +5,7 @@
 #include "graph/runtime/op_call.h"
 #include "kernels/gemm/compressed_outer_products.h"
 #include "kernels/gemm/packed_matrix.h"
+#include "kernels/quantization/quantization_kernels.h"
 #include "kernels/quantization/scaling.h"
 
 namespace velt {
@@ -30,23 +31,24 @@ class compressed_matrix {
   size_t max_fast_products() const;
 
  private:
-  // Scales or zero points: one for all columns, or one for each. They apply to `rows_per_tile_` rows. `tile_stride` is
-  // the distance to those of the next rows, or 0 if all rows share them.
+  // Scales or zero points: one for all columns, or one for each. `tile_stride` is the distance to those of the next
+  // tile, or 0 if all rows share them.
   struct column_values {
     view values;
     size_t tile_stride = 0;
   };
-  bool read_scaled_weights(const OpCall& decompression);
-  bool read_palettized_weights(const OpCall& decompression);
-  bool read_column_values(const dequantizer& weights, column_values& result);
-  void convert_to_fp32(const view& values, size_t first, size_t count, float* out) const;
+  bool read_operands(const dequantizer& weights);
+  bool read_codes(const dequantizer& weights);
+  bool choose_tile_rows(const dequantizer& weights);
+  bool read_column_values(const dequantizer& weights, const view& values, column_values& result) const;
   const float* load_column_values(const column_values& source, size_t first_row, range columns, float* out) const;
   compressed_outer_product_kernels::kernel select_kernel() const;
 
   view decompressed_, codes_;
   column_values scales_, zero_points_;           // without data if there are none
-  nibble_table nibbles_;                         // the values of 4-bit codes
-  size_t rows_per_tile_ = k_block_size;
+  nibble_values code_values_{};                  // the values that 4-bit codes stand for
+  size_t rows_per_tile_ = k_block_size;          // rows that are multiplied at a time; divides `k_block_size`
+  bool is_palettized_ = false;                   // the values of the codes are the weights, so they need no scales
   bool is_supported_ = false;
 };
 

@@ -43,8 +43,8 @@ struct compressed_weights {
                                                      // parts of it, as buffers
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
-  // How to dequantize weights that products can read directly. Null for all other weights.
-  const dequantizer* direct_dequantizer = nullptr;
+  // The arguments of `dequantize`. Null for palettized weights, except those that `view_as_quantized` supports.
+  const dequantizer* quantized = nullptr;
   // The values that the codes of 4-bit weights stand for. Null for weights of 8 bits.
   const float* code_values = nullptr;
 
@@ -56,29 +56,6 @@ struct compressed_weights {
 
 // --- Quantized weights that products read directly -------------------------------------------------------------------
 
-// Scales for values that need none.
-constexpr float one = 1;
-constexpr view unit_scale = matrix_view(&one, VELTDataTypeFloat32, 1, 1, 1, 1);
-
-// Converts `count` contiguous scales or zero points to fp32, from element `first` on. Zero points may have 4 bits.
-// Returns false if they don't begin with a whole byte.
-bool convert_scales_to_fp32(const view& scales, size_t first, size_t count, float* fp32_scales) {
-  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
-  if (to_fp32) {
-    to_fp32.convert(count, element_ptr(scales, static_cast<ptrdiff_t>(first)), fp32_scales);
-    return true;
-  }
-  if (element_bits(scales.data_type) != 4 || first % 2 != 0) return false;
-  const auto row_stride = static_cast<ptrdiff_t>(count);
-  void* const first_byte = static_cast<std::byte*>(scales.data) + first / 2;
-  const dequantizer unscaled = {.out = matrix_view(fp32_scales, VELTDataTypeFloat32, 1, count, row_stride, 1),
-                                .codes = matrix_view(first_byte, scales.data_type, 1, count, row_stride, 1),
-                                .scale = unit_scale,
-                                .zero_point = {},
-                                .table = {}};
-  return dequantize(unscaled) == 0;
-}
-
 // Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
 bool read_row_scales(const dequantizer& quantized, const view& scales, range rows, size_t blocks_per_row,
@@ -87,7 +64,7 @@ bool read_row_scales(const dequantizer& quantized, const view& scales, range row
   if (!strides) return false;
   const size_t scale_count = rows.size() * blocks_per_row;
   if (element_count(scales) == 1) {
-    if (!convert_scales_to_fp32(scales, 0, 1, fp32_scales)) return false;
+    convert_scales_to_fp32(scales, 0, 1, fp32_scales);
     std::fill_n(fp32_scales, scale_count, *fp32_scales);
     return true;
   }
@@ -95,11 +72,14 @@ bool read_row_scales(const dequantizer& quantized, const view& scales, range row
   const bool are_rows_contiguous = blocks_per_row == 1 || block_stride == 1;
   const bool are_rows_adjacent = row_stride == static_cast<ptrdiff_t>(blocks_per_row);
   if (quantized.block_shape[0] != 1 || !are_rows_contiguous || !are_rows_adjacent) return false;
-  return convert_scales_to_fp32(scales, rows.begin * blocks_per_row, scale_count, fp32_scales);
+  convert_scales_to_fp32(scales, rows.begin * blocks_per_row, scale_count, fp32_scales);
+  return true;
 }
 
-// Whether matrix products support the types of quantized weights, their scales and zero points.
-bool has_multipliable_types(const dequantizer& quantized) {
+// Whether matrix products can read the quantized weights, as far as the types and the formula are concerned.
+bool can_multiply_without_decompression(const dequantizer& quantized) {
+  const bool has_integer_codes = element_bits(quantized.codes.data_type) <= 8;
+  if (!has_integer_codes || quantized.adds_zero_point) return false;
   const VELTDataType type = quantized.out.data_type;
   if (!is_fp16_or_bf16(type)) return true;
   const bool has_integer_zero_points =
@@ -112,9 +92,9 @@ struct quantized_rows { view codes; weight_scales scales; };
 // Returns rows of quantized weights with their scales, which are stored in `buffer`. This buffer has the size of the
 // decompressed rows. Returns nullopt if the rows must be decompressed.
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
-  if (!weights.direct_dequantizer || rows.begin == rows.end) return {};
-  const dequantizer& quantized = *weights.direct_dequantizer;
-  if (!has_multipliable_types(quantized) || !have_same_sizes(quantized.codes, quantized.out)) return {};
+  if (!weights.quantized || rows.begin == rows.end) return {};
+  const dequantizer& quantized = *weights.quantized;
+  if (!can_multiply_without_decompression(quantized) || !have_same_sizes(quantized.codes, quantized.out)) return {};
   const size_t row_length = quantized.out.size[1], block_size = quantized.block_shape[1];
   const size_t block_length = block_size == 0 ? row_length : std::min(block_size, row_length);
   // Products load eight weights at a time, which must share a scale. This also ensures that the scales and zero points
@@ -393,13 +373,6 @@ view slice_rows(view weights, range rows) {
   return weights;
 }
 
-// Weights that are indices into palettes. `table` has the sizes [palettes along each dimension of `indices`...,
-// entries, elements of an entry].
-struct palettized_weights {
-  view out, indices, table;
-  size_t rows_per_palette() const { return indices.size[0] / table.size[0]; }
-};
-
 // Writes `row_count` rows of palettized weights to each destination. Returns 0 on success.
 int depalettize_rows(const palettized_weights& weights, size_t row_count,
                      std::span<const row_destination> destinations) {
@@ -479,53 +452,24 @@ bool run_with_quantized_weights(const dequantizer& quantized, weight_consumer ki
   const view consumer_output = make_tensor_view(consumer.context, consumer.output());
   if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return false;
-  const size_t block_size = quantized.block_shape[0];          // 0 if a single block covers all rows
-  // With a single block, dequantization can begin at any row.
-  const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
   const bool has_nibbles = element_bits(quantized.codes.data_type) == 4;
-  // Matrix products can read these weights directly.
-  const bool is_readable_by_products =
-      is_8_bit_integer(quantized.codes.data_type) || (has_nibbles && !quantized.adds_zero_point);
   const nibble_values code_values = has_nibbles ? make_nibble_values(quantized) : nibble_values{};
   const compressed_weights weights = {
       .decompressed = out,
-      .rows_per_block = has_several_blocks ? block_size : 1,
+      // With a single block, dequantization can begin at any row.
+      .rows_per_block = quantized.has_several_blocks_of_rows() ? quantized.block_shape[0] : 1,
       .decompress = [&](size_t rows, std::span<const row_destination> destinations) {
         return dequantize_rows(quantized, rows, destinations);
       },
-      .direct_dequantizer = is_readable_by_products ? &quantized : nullptr,
+      .quantized = &quantized,
       .code_values = has_nibbles ? code_values.values : nullptr};
   return run_consumer(kind, consumer, weights);
 }
 
-// Weights with a single palette of 16 floats are 4-bit codes with a lookup table, which products can read directly.
-// Returns nullopt for other weights, and for those that `depalettize` would reject.
-std::optional<dequantizer> view_as_quantized(const palettized_weights& weights) {
-  const auto& [out, indices, table] = weights;
-  if (element_bits(indices.data_type) != 4 || !have_same_sizes(indices, out) || table.rank != out.rank + 2) return {};
-  const size_t entry_count = table.size[out.rank];
-  const bool has_single_palette = entry_count == 16 && element_count(table) == entry_count;
-  if (!has_single_palette || !is_floating(table.data_type) || table.data_type != out.data_type) return {};
-  if (!indices.data || !table.data || !is_packed(table)) return {};
-  dequantizer quantized = {.out = out, .codes = indices, .scale = unit_scale, .zero_point = {}, .table = table};
-  quantized.codes.data_type = VELTDataTypeUInt4;
-  return quantized;
-}
-
 // Executes the consumer of weights that are indices into palettes, without decompressing all weights first. `kind`
-// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported. If all indices
-// share a palette, they may be a packed stream of bits. `view_as_palettized` then describes them as a tensor with the
-// shape of the weights.
+// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported.
 bool run_with_palettized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
-  palettized_weights palettized = {.out = make_tensor_view(decompression.context, decompression.output()),
-                                   .indices = make_tensor_view(decompression.context, decompression.input(0)),
-                                   .table = make_tensor_view(decompression.context, decompression.input(1))};
-  if (palettized.table.rank == 1) {
-    if (const auto tensor = view_as_palettized(palettized.out, palettized.indices, palettized.table)) {
-      palettized.indices = tensor->indices;
-      palettized.table = tensor->table;
-    }
-  }
+  const palettized_weights palettized = read_palettized_weights(decompression);
   if (const auto quantized = view_as_quantized(palettized))
     return run_with_quantized_weights(*quantized, kind, consumer);
   const auto weights = make_compressed_weights(palettized);

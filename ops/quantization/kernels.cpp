@@ -329,6 +329,31 @@ dequantizer read_dequantizer(const OpCall& call) {
   return make_dequantizer<dequantize_nd_params>(call);
 }
 
+palettized_weights read_palettized_weights(const OpCall& call) {
+  const view out = make_tensor_view(call.context, call.output());
+  const view indices = make_tensor_view(call.context, call.input(0));
+  const view table = make_tensor_view(call.context, call.input(1));
+  const bool may_have_index_stream = table.rank == 1;
+  if (may_have_index_stream)
+    if (const auto tensor = view_as_palettized(out, indices, table))
+      return {.out = out, .indices = tensor->indices, .table = tensor->table};
+  return {.out = out, .indices = indices, .table = table};
+}
+
+std::optional<dequantizer> view_as_quantized(const palettized_weights& weights) {
+  const auto& [out, indices, table] = weights;
+  if (element_bits(indices.data_type) != 4 || !have_same_sizes(indices, out) || table.rank != out.rank + 2) return {};
+  const size_t entry_count = table.size[out.rank];
+  const bool has_single_palette = entry_count == 16 && element_count(table) == entry_count;
+  if (!has_single_palette || !is_floating(table.data_type) || table.data_type != out.data_type) return {};
+  if (!indices.data || !table.data || !is_packed(table)) return {};
+  static constexpr float one = 1;
+  static constexpr view unit_scale = matrix_view(&one, VELTDataTypeFloat32, 1, 1, 1, 1);
+  dequantizer quantized = {.out = out, .codes = indices, .scale = unit_scale, .zero_point = {}, .table = table};
+  quantized.codes.data_type = VELTDataTypeUInt4;
+  return quantized;
+}
+
 // The executors check sizes and types, so only the axis is verified here.
 static bool is_valid_operation(const kbit_quantize_params& params, const Operands& operands) {
   return params.axis < operands.input().rank || (params.block_size == no_blocks && operands.input().rank == 0);
