@@ -328,7 +328,7 @@ template <class T> struct quantized_neuron_streams {
 //
 // Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A block is a
 // whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so there are
-// no leading products.
+// no leading products. It always is for 4-bit weights: a group of 8 begins with a whole byte.
 //
 // Each iteration of the outer loop computes one neuron of each stream. Elements `partial_sums[row][i]` and
 // `dequantizers[i]` belong to stream i and, if registers have room for two neurons, also to stream i + 4.

@@ -204,7 +204,8 @@ class blocked_product {
     gemm_panel_batch panel{{block}, single_product};
     panel.a = scratch_.a;
     panel.a_tail_rows = scratch_.a_tail;
-    // If A is column-major, the kernel packs A while it multiplies the first full group of 8 columns of B.
+    // If A is column-major, the kernel packs A while it multiplies the first full group of 8 columns of B. It can't read
+    // columns backwards.
     const bool packs_in_kernel = a.stride[0] == 1 && a.stride[1] > 0 && block.full_group_columns() > 0;
     if (packs_in_kernel) {
       panel.packed_a = scratch_.a;                   // where to pack A; null if `panel.a` is already packed

@@ -39,7 +39,8 @@ bool compressed_matrix::read_codes(const dequantizer& weights) {
   if (weights.adds_zero_point) return false;
   const bool has_whole_bytes_in_rows = static_cast<size_t>(codes_.stride[0]) * element_bits(codes_.data_type) % 8 == 0;
   if (codes_.stride[1] != 1 || !has_whole_bytes_in_rows) return false;
-  // The operation rejects types and sizes that don't match. If it accepts the first row, it accepts all.
+  // The operation rejects types and sizes that don't match. If it accepts the first row, it accepts all. The row is
+  // written to the memory for decompressed weights, which nothing reads unless all of them are decompressed.
   const row_destination first_row = {.first_row = 0, .out = decompressed_.data};
   if (dequantize_rows(weights, 1, {&first_row, 1}) != 0) return false;
   if (has_nibbles) code_values_ = make_nibble_values(weights);

@@ -32,7 +32,7 @@ step_sizes read_step_sizes(const OpCall& layer) {
 // Whether multiplying the compressed weights in each step can be faster than decompressing them first. The limits are
 // measured. In fp16, `compressed_matrix::max_fast_products` allows fewer steps.
 bool has_few_products(const step_sizes& sizes) {
-  constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` computes fewer units
+  constexpr size_t max_sequences = 32, min_units = 17;           // `transposed_time_loop` is faster for fewer
   const size_t max_steps =
       sizes.sequences == 1 ? select_kernels_for_cpu(compressed_outer_product_table).max_fast_products : 1;
   return sizes.steps <= max_steps && sizes.sequences <= max_sequences && sizes.units >= min_units;

@@ -40,7 +40,8 @@ int execute_layer(const OpCall& call, const Cell& cell, const layer_params& para
   if (!read_layer_operands(call, params, kind_of<Cell>, operands)) return -1;
   const layer_sizes& sizes = operands.sizes;
   const time_loop_partition partition(sizes, Cell::gates);
-  if (transposed_time_loop<Cell>::is_fast(sizes)) {
+  const bool has_decompressed_weights = compressed.empty();         // `transposed_time_loop` reads no others
+  if (has_decompressed_weights && transposed_time_loop<Cell>::is_fast(sizes)) {
     run_transposed_time_loops(operands, cell, params, partition);
     return 0;
   }
