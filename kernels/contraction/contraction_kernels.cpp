@@ -51,7 +51,8 @@ template <size_t Registers, class A, class B, class Accumulator>
   lanes accumulators[Registers];
   for (size_t r = 0; r < Registers; ++r) accumulators[r] = lanes::load(sums + first_sum(r));
   for (size_t loop = 0; loop < loops.loop_count; ++loop, x_loop += a.loop_stride, y_loop += b.loop_stride) {
-    const auto *x = x_loop, *y = y_loop;
+    const auto* x = x_loop;
+    const auto* y = y_loop;
     for (size_t term = 0; term < loops.term_count; ++term, x += a.term_stride, y += b.term_stride)
       for (size_t r = 0; r < Registers; ++r)
         accumulators[r] = Accumulator::round(accumulators[r] + A::load(x, first_sum(r)) * B::load(y, first_sum(r)));
@@ -236,7 +237,8 @@ void add_single_elements(float* sums, const summed_operand& a, const summed_oper
   const auto* x_loop = first_term<A>(a, 0);
   const auto* y_loop = first_term<B>(b, 0);
   for (size_t loop = 0; loop < loops.loop_count; ++loop, x_loop += a.loop_stride, y_loop += b.loop_stride) {
-    const auto *x = x_loop, *y = y_loop;
+    const auto* x = x_loop;
+    const auto* y = y_loop;
     for (size_t term = 0; term < loops.term_count; ++term, x += a.term_stride, y += b.term_stride)
       for (size_t i = 0; i < sum_count; ++i) {
         const auto sum = static_cast<ptrdiff_t>(i);
