@@ -103,8 +103,28 @@ const Tensor* find_updatable_input(const Subgraph& block, const Operation& op) {
   return nullptr;
 }
 
+// Returns the number of elements, with 1000 for each dynamic size.
+double estimate_element_count(const Tensor& tensor) {
+  double count = 1;
+  for (const int64_t size : tensor.shape) count *= size < 0 ? 1000 : static_cast<double>(size);
+  return count;
+}
+
+// Whether the results of the operations `readers` are together no larger than the tensor. Views need no memory.
+bool have_small_results(const OperationSet& readers, const Tensor& tensor) {
+  double element_count = 0;
+  for (const Operation* reader : readers)
+    for (const auto& [name, binding] : reader->outputs()) {
+      const Tensor* const output = binding;
+      if (!output->is_view()) element_count += estimate_element_count(*output);
+    }
+  return element_count <= estimate_element_count(tensor);
+}
+
 // Lets operations that change a part of a tensor run after all others that read the tensor, if possible. The memory
-// plan can then let the result overwrite the tensor.
+// plan can then let the result overwrite the tensor. This saves the memory of a copy, but the results of all readers
+// are in memory at once. So an operation only waits if they are no larger than the copy. For example, if 100 variants
+// of a picture are classified, each of them is made when the previous one isn't needed any more.
 void schedule_updates_after_readers(Subgraph& block) {
   // `Ordering` doesn't know these constraints, so more of them could close a cycle.
   if (!block.extra_scheduling_predecessors->empty()) return;
@@ -115,7 +135,7 @@ void schedule_updates_after_readers(Subgraph& block) {
     if (!has_other_readers) return;
     if (!ordering) ordering.emplace(block);
     const std::optional<OperationSet> readers = ordering->try_schedule_readers_before(input, &op);
-    if (!readers) return;
+    if (!readers || !have_small_results(*readers, *input)) return;
     for (const Operation* reader : *readers) op.add_control_dependency(reader->outputs().begin()->second);
   });
 }

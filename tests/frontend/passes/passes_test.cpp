@@ -323,11 +323,13 @@ TEST(Scheduler, FlexibleOperationsFollowTheirNeighbours) {
 }
 
 TEST(Scheduler, UpdatesWaitForReadersOfTheOldValues) {
-  struct row { bool reads_view, needs_update; std::string order; };
-  for (const row& r : {row{false, false, "old sum new"}, row{true, false, "old view{view_of: old} sum new"},
-                       row{false, true, "old new sum"}, row{true, true, "old new view{view_of: old} sum"}}) {
+  struct row { bool reads_view, needs_update; int64_t sum_size; std::string order; };
+  for (const row& r : {row{false, false, 4, "old sum new"}, row{true, false, 4, "old view{view_of: old} sum new"},
+                       row{false, true, 4, "old new sum"}, row{true, true, 4, "old new view{view_of: old} sum"},
+                       row{false, false, 5, "old new sum"}}) {
     graph_builder g;
-    Tensor *x = g.input("x"), *old_values = g.tensor("old"), *new_values = g.tensor("new"), *sum = g.tensor("sum");
+    Tensor *x = g.input("x"), *old_values = g.tensor("old"), *new_values = g.tensor("new");
+    Tensor* sum = g.tensor("sum", {r.sum_size});
     g.op(old_values, {x}, "work");
     Operation* update = g.op<in_place_op>(new_values, {old_values}, "update");
     Tensor* read_tensor = old_values;
