@@ -33,8 +33,10 @@ bool may_return_view(const Operation& op) {
 
 }  // namespace
 
-Ordering::Ordering(const Subgraph& block)
-    : block_(block), visit_budget_(100'000 + 100 * block.operation_count()), reader_budget_(visit_budget_) {
+Ordering::Ordering(const Subgraph& block, uint64_t visits_per_operation)
+    : block_(block),
+      visit_budget_(100'000 + visits_per_operation * block.operation_count()),
+      reader_budget_(visit_budget_) {
   uint64_t next_position = position_gap;
   const OperationDAG::Order operations = block.dag.dependency_order();
   for (const Operation* op : PrefetchedList(operations)) {

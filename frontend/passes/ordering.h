@@ -13,7 +13,9 @@ namespace velt::graph_compiler {
 
 class Ordering {
  public:
-  explicit Ordering(const Subgraph& block);
+  // The functions below give up after visiting 100,000 operations, and `visits_per_operation` more for each operation of
+  // the block, so that large programs compile in linear time.
+  explicit Ordering(const Subgraph& block, uint64_t visits_per_operation = 100);
 
   // Returns whether `later_op` can be executed after `earlier_op`, given all dependencies that were accepted before. If
   // so, updates the order, and the caller must add the dependency to the graph.

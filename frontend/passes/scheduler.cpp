@@ -133,7 +133,7 @@ void schedule_updates_after_readers(Subgraph& block) {
     const Tensor* const input = find_updatable_input(block, op);
     const bool has_other_readers = input && !find_sole_user(input);
     if (!has_other_readers) return;
-    if (!ordering) ordering.emplace(block);
+    if (!ordering) ordering.emplace(block, /*visits_per_operation=*/10);
     const std::optional<OperationSet> readers = ordering->try_schedule_readers_before(input, &op);
     if (!readers || !have_small_results(*readers, *input)) return;
     for (const Operation* reader : *readers) op.add_control_dependency(reader->outputs().begin()->second);
