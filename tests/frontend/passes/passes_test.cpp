@@ -1,4 +1,5 @@
 #include "frontend/passes/passes.h"
+#include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/shape_op.h"
 #include "tests/support/compiler_graph.h"
 
