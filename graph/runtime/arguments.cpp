@@ -127,8 +127,8 @@ bool is_in_any_block(const void* data, std::span<const MemoryBlock> subgraph_out
 // Whether `data` points into an output that the library has allocated. Such outputs stay valid until the next
 // execution.
 [[gnu::hot]] bool is_in_allocated_output(const GraphInternal& context, const void* data) {
-  if (!data) return false;
   const ContextState& state = *context.state;
+  if (!data || !state.has_output_blocks) return false;
   if (is_in_any_block(data, context.subgraph_outputs, state.extra_output_blocks)) return true;
   for (const ReplacedAllocator& replaced : state.replaced_allocators)
     if (is_in_any_block(data, replaced.subgraph_outputs, replaced.extra_output_blocks)) return true;
@@ -158,6 +158,7 @@ MemoryBlock& get_unused_extra_block(GraphInternal& context, const IR::Serialized
 // Returns a block for outputs that contains no input of the current call, because the outputs would overwrite it.
 MemoryBlock& get_unused_output_block(GraphInternal& context, const IR::SerializedFunction& function,
                                      OutputBlock::Purpose purpose) {
+  context.state->has_output_blocks = true;
   purpose.called_by_graph = context.state->called_by_graph;
   const bool has_subgraph_block = purpose.kind == OutputBlock::Purpose::subgraph && !purpose.called_by_graph;
   if (!has_subgraph_block) return get_unused_extra_block(context, function, purpose);

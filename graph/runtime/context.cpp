@@ -199,7 +199,7 @@ void init_context_arrays(GraphInternal& context) {
   init_functions(context);
   ContextState& state = *context.state;
   state.plan_cache.resize(context.operations.size());
-  if (context.functions.size() > 1) find_called_functions(context);
+  if (context.functions.size() > 1) index_functions(context);
   const bool has_branches_or_loops = context.subgraphs.size() > context.functions.size();
   if (has_branches_or_loops) state.call_cache.resize(context.operations.size());
   state.helper_thread_choices.resize(context.functions.size());

@@ -264,6 +264,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
     if (!has_valid_call_tree({.context = &other_context, .function = replacement})) return -1;
   }
   function_context = &other_context;
+  context.state->has_replaced_functions = true;
   // The new function may return results of other sizes, so plan all functions again that call it.
   ++context_change_count;
   for (const IR::SerializedFunction& caller : context.functions)

@@ -10,6 +10,8 @@
 #include <atomic>
 #include <memory>
 #include <span>
+#include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -170,6 +172,8 @@ struct ContextState {
   bool estimates_exceed_memory = false;
   std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
+  // All functions of the graph. Empty in a temporary context, and if the graph has only one function.
+  std::unordered_map<std::string_view, const IR::SerializedFunction*> functions_by_name;
   // For each operation that calls a function of the graph, this function. Empty in a temporary context, and if the graph
   // has only one function.
   std::vector<const IR::SerializedFunction*> called_functions;
@@ -193,6 +197,8 @@ struct ContextState {
   // planned again because fusion saves some of it. With dynamic sizes, the storage is in the context's block instead.
   std::vector<IR::SerializedTensor> tensor_storage;
   std::vector<std::byte> shape_area_storage;
+  bool has_replaced_functions = false;         // whether `function_contexts` may contain other contexts
+  bool has_output_blocks = false;              // whether the library has ever allocated outputs for the caller
   bool called_by_graph = false;                // whether the executed function was called by a graph, not by the user
   // Output blocks that aren't in `subgraph_outputs`. Some can't be used at present, because they contain an input that
   // the caller has passed.

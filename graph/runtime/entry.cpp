@@ -53,6 +53,7 @@ GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_
   if (scope == LockScope::context) return;
   // `try_lock` appends the linked contexts to this list, so the loop also finds the contexts that are linked to them.
   for (size_t i = 0; i < locked_contexts_.size(); ++i) {
+    if (!locked_contexts_[i]->state->has_replaced_functions) continue;
     for (GraphInternal* linked_context : locked_contexts_[i]->function_contexts) {
       const bool is_locked = std::ranges::find(locked_contexts_, linked_context) != locked_contexts_.end();
       if (is_locked || try_lock(*linked_context)) continue;

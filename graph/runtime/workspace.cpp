@@ -338,8 +338,16 @@ class WorkspaceDivider {
 
 }  // namespace
 
-void find_called_functions(GraphInternal& context) {
-  std::unordered_map<std::string_view, const IR::SerializedFunction*> functions_by_name;
+[[gnu::hot]] const IR::SerializedFunction* find_function(const GraphInternal& context, const char* name) {
+  const auto& functions_by_name = context.state->functions_by_name;
+  const bool has_name = name && *name;
+  if (functions_by_name.empty() || !has_name) return find_function(static_cast<const GraphView&>(context), name);
+  const auto found = functions_by_name.find(name);
+  return found != functions_by_name.end() ? found->second : nullptr;
+}
+
+void index_functions(GraphInternal& context) {
+  auto& functions_by_name = context.state->functions_by_name;
   // The names are in the order of the functions.
   const IR::SerializedFunction* function = context.functions.data();
   for (const NameEntry& entry : function_names(context)) {

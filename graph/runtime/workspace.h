@@ -15,8 +15,11 @@ struct Callee {
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
-// Fills `ContextState::called_functions`, so that `find_callee` needn't compare the names of hundreds of functions.
-void find_called_functions(GraphInternal& context);
+// Fills `functions_by_name` and `called_functions` of the context's state, so that executions needn't compare the names
+// of hundreds of functions.
+void index_functions(GraphInternal& context);
+// Does the same as `find_function` for the context's graph, but in a time that doesn't depend on the number of functions.
+const IR::SerializedFunction* find_function(const GraphInternal& context, const char* name);
 // Returns true if a call of `callee` executes each function at most once. Otherwise, for example if a function calls
 // itself, logs an error and returns false.
 bool has_valid_call_tree(const Callee& callee);
