@@ -177,7 +177,7 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
 // there is no data. The data is in the constants of the graph, in the caller's arguments, in the memory of values that
 // shape deduction computes, or in the target of a view.
 [[gnu::hot]] void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  // Returned as the data of empty arguments and constants. They may have a null pointer, which executors would treat as
+  // Returned as the data of empty arguments, constants and computed shape values. They may have a null pointer, which executors would treat as
   // an error.
   alignas(8) static std::byte empty_data[8];
   const IR::Storage storage = tensor.id.storage();
@@ -192,15 +192,18 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
   }
   switch (storage) {
     case IR::Storage::constant:
-      if (const void* data = get_constant_data(context, tensor)) return const_cast<void*>(data);
+    case IR::Storage::shape_workspace: {
+      const void* data = storage == IR::Storage::constant ? get_constant_data(context, tensor)
+                                                          : shape_workspace_data(context, tensor);
+      if (data) return const_cast<void*>(data);
       return get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
+    }
     case IR::Storage::view: {
       // Views with dynamic sizes could not be checked when the graph was opened.
       if (!context.tensor_capacities.empty() && !is_view_in_bounds(context, tensor)) return nullptr;
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
     }
-    case IR::Storage::shape_workspace: return shape_workspace_data(context, tensor);
     default: return nullptr;
   }
 }
