@@ -13,7 +13,7 @@ class affine_dequantize;
 class matvec : public Operation {
  public:
   // Products with the same vector may be fused, so `is_compatible_with` must compare new settings.
-  // `uniform_sums` and `sparse_encoding_id` aren't compared, because they are only set after all fusions.
+  // `sparse_encoding_id` isn't compared, because it is only set after all fusions.
   bool transpose = false;                             // the matrix is [K, N], otherwise [N, K]
   bool keep_layout = false;                           // the matrix is too large to store it in another layout
   bool uniform_sums = false;                          // add the terms of each sum in the same order as for a [K, N]
@@ -61,6 +61,7 @@ class matvec : public Operation {
   void replace_with_int8_matmul(const affine_dequantize& dequantize_op);
   void insert_matrix_transpose();
   Operation* find_output_cast() const;
+  Tensor* find_matrix_before_transposition() const;
   matvec* find_fusable_sibling() const;
   bool is_compatible_with(const matvec& other) const;
   bool is_fusion_faster(const matvec& other) const;

@@ -105,8 +105,8 @@ void matvec::insert_matrix_transpose() {
 // --- Fusions ------------------------------------------------------------------------------------------
 
 bool matvec::find_fusion() {
-  return int8_weights() || find_output_cast() || find_16_bit_weights(*this, "matrix") || find_fusable_sibling() ||
-         find_recurrent_fusion().compute_path;
+  return int8_weights() || find_output_cast() || find_matrix_before_transposition() ||
+         find_16_bit_weights(*this, "matrix") || find_fusable_sibling() || find_recurrent_fusion().compute_path;
 }
 
 // Applies the first fusion that is possible. The compiler only calls this if `find_fusion` has found one, so the graph
@@ -120,6 +120,10 @@ bool matvec::apply_fusion() {
     Tensor* fp32_output = cast->output("output");
     owner->discard_operation(cast);
     set_output("output", fp32_output);
+  } else if (Tensor* original_matrix = find_matrix_before_transposition()) {
+    set_input("matrix", original_matrix);
+    transpose = false;
+    uniform_sums = true;
   } else if (Tensor* weights_16_bit = find_16_bit_weights(*this, "matrix")) {
     set_input("matrix", weights_16_bit);
   } else if (matvec* sibling = find_fusable_sibling()) {
@@ -141,6 +145,18 @@ Operation* matvec::find_output_cast() const {
   if (fp32_output->data_type != VELTDataTypeFloat32 || !fp32_output->is_contiguous()) return nullptr;
   const bool has_static_shapes = !fp32_output->has_dynamic_shape() && !out->has_dynamic_shape();
   return fp32_output->shape == out->shape || has_static_shapes ? cast : nullptr;
+}
+
+// If the matrix is the transpose of another one, and only this product reads it, returns the other one, which x86 reads
+// faster. Otherwise returns null. The compiler transposes constants itself.
+Tensor* matvec::find_matrix_before_transposition() const {
+  const Tensor* matrix = input("matrix");
+  if (!transpose || !runs_on_host() || !find_sole_user(matrix)) return nullptr;
+  const auto* transposition = dynamic_cast<const permute*>(owner->find_sole_producer(matrix));
+  if (!transposition || transposition->perm != std::vector<int64_t>{1, 0}) return nullptr;
+  Tensor* original_matrix = transposition->input("input");
+  const bool is_readable = !original_matrix->is_constant() && original_matrix->is_contiguous();
+  return is_readable ? original_matrix : nullptr;
 }
 
 namespace {
@@ -175,7 +191,8 @@ bool matvec::is_compatible_with(const matvec& other) const {
   if (w->is_constant() != other_w->is_constant() || *w->attribute_strings != *other_w->attribute_strings) return false;
   if (inner_size() != other.inner_size() || out->rank() != other_out->rank()) return false;
   const bool have_equal_settings =
-      transpose == other.transpose && keep_layout == other.keep_layout && compute_type == other.compute_type;
+      transpose == other.transpose && uniform_sums == other.uniform_sums && keep_layout == other.keep_layout &&
+      compute_type == other.compute_type;
   const bool has_recurrent_kernel = compute_path != product_only || other.compute_path != product_only;
   return have_equal_settings && !has_recurrent_kernel && has_single_batch_item(*other_out);
 }

@@ -29,5 +29,15 @@ TEST(MatvecPattern, TakesSumsOfProductsWithRowsOfOneLength) {
     }
 }
 
+TEST(MatvecPattern, ReadsTheMatrixBeforeItsTransposition) {
+  const struct { std::string results; bool is_fused; } cases[] = {{"y", true}, {"y, t", false}};
+  for (const auto& [results, is_fused] : cases) {
+    const std::string kernels = fused_kernels("function main(v: fp32[3, 20], w: fp32[9, 20]) opset tza18 { "
+                                              "t = transpose(x: w, perm: [1, 0]) y = matmul(x: v, y: t) return " +
+                                              results + " }", {.tolerance = 0});
+    EXPECT_EQ(kernels.find("TRANSPOSE") == kernels.npos, is_fused) << kernels;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
