@@ -64,8 +64,7 @@ bool check_result_pointer(const void* pointer, const char* entry_point) {
 bool must_deduce_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool has_unknown_sizes = context.function_workspace_sizes[function.index] == IR::none;
   if (has_unknown_sizes) return true;
-  const auto is_other_context = [&](const GraphInternal* executing_context) { return executing_context != &context; };
-  if (std::ranges::none_of(context.function_contexts, is_other_context)) return false;
+  if (!context.state->has_replaced_functions) return false;
   const std::pair size_query{&function, context_change_count.load()};
   const auto previous_query = std::exchange(context.state->last_size_query, size_query);
   return previous_query != size_query;

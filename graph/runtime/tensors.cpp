@@ -133,13 +133,6 @@ void* get_unchecked_argument_data(const velt_graph_argument_t& argument, uint32_
   }
 }
 
-void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const TensorShape shape = get_tensor_shape(context, tensor);
-  if (shape.rank > 0 && shape.sizes[0] == 0) return nullptr;
-  assert(tensor.data_offset <= context.shape_workspace.size());
-  return context.shape_workspace.data() + tensor.data_offset;
-}
-
 template <class T> float load_as_float(const void* data) {
   T value;
   std::memcpy(&value, data, sizeof value);
@@ -177,8 +170,7 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
 // there is no data. The data is in the constants of the graph, in the caller's arguments, in the memory of values that
 // shape deduction computes, or in the target of a view.
 [[gnu::hot]] void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  // Returned as the data of empty arguments, constants and computed shape values. They may have a null pointer, which executors would treat as
-  // an error.
+  // Returned as the data of empty tensors, because executors would treat a null pointer as an error.
   alignas(8) static std::byte empty_data[8];
   const IR::Storage storage = tensor.id.storage();
   // Arguments don't take part in the `switch`, because it would become an indirect jump. Depending on the addresses of
@@ -192,18 +184,18 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
   }
   switch (storage) {
     case IR::Storage::constant:
-    case IR::Storage::shape_workspace: {
-      const void* data = storage == IR::Storage::constant ? get_constant_data(context, tensor)
-                                                          : shape_workspace_data(context, tensor);
-      if (data) return const_cast<void*>(data);
+      if (const void* data = get_constant_data(context, tensor)) return const_cast<void*>(data);
       return get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
-    }
     case IR::Storage::view: {
       // Views with dynamic sizes could not be checked when the graph was opened.
       if (!context.tensor_capacities.empty() && !is_view_in_bounds(context, tensor)) return nullptr;
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
     }
+    case IR::Storage::shape_workspace:
+      if (get_tensor_byte_size(context, tensor) == 0) return empty_data;
+      assert(tensor.data_offset <= context.shape_workspace.size());
+      return context.shape_workspace.data() + tensor.data_offset;
     default: return nullptr;
   }
 }

@@ -18,7 +18,7 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 // Fills `functions_by_name` and `called_functions` of the context's state, so that executions needn't compare the names
 // of hundreds of functions.
 void index_functions(GraphInternal& context);
-// Does the same as `find_function` for the context's graph, but in a time that doesn't depend on the number of functions.
+// As `find_function` for a `GraphView`, but in a time that doesn't depend on the number of functions.
 const IR::SerializedFunction* find_function(const GraphInternal& context, const char* name);
 // Returns true if a call of `callee` executes each function at most once. Otherwise, for example if a function calls
 // itself, logs an error and returns false.
