@@ -147,11 +147,13 @@ Operation* matvec::find_output_cast() const {
   return fp32_output->shape == out->shape || has_static_shapes ? cast : nullptr;
 }
 
-// If the matrix is the transpose of another one, and only this product reads it, returns the other one, which x86 reads
-// faster. Otherwise returns null. The compiler transposes constants itself.
+// If the matrix is the transpose of another one, returns the other one, provided that reading it is faster than
+// transposing it. Otherwise returns null. The compiler transposes constants itself.
 Tensor* matvec::find_matrix_before_transposition() const {
   const Tensor* matrix = input("matrix");
   if (!transpose || !runs_on_host() || !find_sole_user(matrix)) return nullptr;
+  // The product can't work in place, so it needs a copy if an output of the function may share the memory of an input.
+  if (!owner->options()->shared_io.empty()) return nullptr;
   const auto* transposition = dynamic_cast<const permute*>(owner->find_sole_producer(matrix));
   if (!transposition || transposition->perm != std::vector<int64_t>{1, 0}) return nullptr;
   Tensor* original_matrix = transposition->input("input");

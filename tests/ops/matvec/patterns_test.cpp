@@ -30,11 +30,13 @@ TEST(MatvecPattern, TakesSumsOfProductsWithRowsOfOneLength) {
 }
 
 TEST(MatvecPattern, ReadsTheMatrixBeforeItsTransposition) {
-  const struct { std::string results; bool is_fused; } cases[] = {{"y", true}, {"y, t", false}};
-  for (const auto& [results, is_fused] : cases) {
-    const std::string kernels = fused_kernels("function main(v: fp32[3, 20], w: fp32[9, 20]) opset tza18 { "
+  using names = std::map<std::string, std::string>;
+  const struct { std::string results; names shared_io; bool is_fused; } cases[] = {
+      {"y", {}, true}, {"y, t", {}, false}, {"y", {{"y", "w"}}, false}};
+  for (const auto& [results, shared_io, is_fused] : cases) {
+    const std::string kernels = fused_kernels("function main(v: fp32[3, 50], w: fp32[9, 50]) opset tza18 { "
                                               "t = transpose(x: w, perm: [1, 0]) y = matmul(x: v, y: t) return " +
-                                              results + " }", {.tolerance = 0});
+                                              results + " }", {.settings = {.shared_io = shared_io}, .tolerance = 0});
     EXPECT_EQ(kernels.find("TRANSPOSE") == kernels.npos, is_fused) << kernels;
   }
 }
