@@ -151,9 +151,15 @@ Operation* matvec::find_output_cast() const {
 // transposing it. Otherwise returns null. The compiler transposes constants itself.
 Tensor* matvec::find_matrix_before_transposition() const {
   const Tensor* matrix = input("matrix");
-  if (!transpose || !runs_on_host() || !find_sole_user(matrix)) return nullptr;
+  if (!transpose || !runs_on_host() || has_dynamic_size() || !find_sole_user(matrix)) return nullptr;
   // The product can't work in place, so it needs a copy if an output of the function may share the memory of an input.
   if (!owner->options()->shared_io.empty()) return nullptr;
+  // The transposition takes time for each weight. Without it, each result takes longer. So the sums must have this many
+  // terms for each vector that is multiplied.
+  constexpr uint64_t min_terms_per_vector = 16;
+  const matvec_sizes product_sizes = sizes();
+  if (product_sizes.k < min_terms_per_vector * product_sizes.rows) return nullptr;
+
   const auto* transposition = dynamic_cast<const permute*>(owner->find_sole_producer(matrix));
   if (!transposition || transposition->perm != std::vector<int64_t>{1, 0}) return nullptr;
   Tensor* original_matrix = transposition->input("input");
