@@ -96,7 +96,12 @@ struct layer_args {
     if (shares_transposed_weights) return input_count < 24 + 4 * input_rows;
     if (input_count < 8) return true;                // short for all processors
     const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
-    return input_count < (is_row_major() ? kernels.min_dot_product_inputs : kernels.min_outer_product_inputs);
+    if (is_row_major()) return input_count < kernels.min_dot_product_inputs;
+    // With such a stride, the weights of a neuron map to one or two sets of the L1 cache, which hold only some of them.
+    const bool has_cache_conflicts = w.stride[1] % 512 == 0;
+    constexpr size_t max_conflicting_inputs = 16;
+    if (has_cache_conflicts && input_count > max_conflicting_inputs) return false;
+    return input_count < kernels.min_outer_product_inputs;
   }
   bool is_integer() const { return integer_type != no_data_type; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }

@@ -525,9 +525,9 @@ constexpr bool has_wide_neuron_lanes = true;
 constexpr bool has_wide_neuron_lanes = false;
 #endif
 #ifdef __F16C__
-constexpr bool converts_fp16_fast = true;
+constexpr size_t min_outer_product_inputs = has_wide_neuron_lanes ? 48 : 24;
 #else
-constexpr bool converts_fp16_fast = false;         // so `compute_neuron_lanes` shouldn't convert weights for each row
+constexpr size_t min_outer_product_inputs = 16;    // lower, since `compute_neuron_lanes` converts fp16 weights slowly
 #endif
 
 // Computes all neurons for a row of input, as many at a time as a vector has lanes. Always stores full vectors, so up
@@ -800,7 +800,7 @@ constinit const fully_connected_kernels fully_connected_table = {
     .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,
     .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
     .max_neuron_lane_inputs = has_wide_neuron_lanes ? 128 : 0,
-    .min_outer_product_inputs = converts_fp16_fast ? 17 : 16,
+    .min_outer_product_inputs = min_outer_product_inputs,
     .min_dot_product_inputs = has_wide_neuron_lanes ? 8 : 16,
     .add_partial_sums = add_partial_sums,
     .accumulate_integers = accumulate_integers,
