@@ -217,6 +217,66 @@ template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request
     });
 }
 
+// --- Gradients of maxima in pairs of columns -------------------------------------------------------------------------
+
+// Finds the maxima of adjacent windows of two columns. `row` reads the first row of the windows. Returns the position
+// of the first maximum in each window, counted row by row, or -1 if no element is larger than -infinity.
+template <class Row> float_vector find_pair_argmax(Row row, ptrdiff_t row_stride, int64_t row_count) {
+  float_vector maxima(-infinity), positions(-1.0f), position(0.0f);
+  for (int64_t i = 0; i < row_count; ++i, row.data += row_stride) {
+    float_vector columns[2];
+    deinterleave(row.template load<float_vector>(0), row.template load<float_vector>(floats_per_vector), columns[0],
+                 columns[1]);
+    for (const float_vector& elements : columns) {
+      positions = select(elements > maxima, position, positions);
+      maxima = max(elements, maxima);
+      position = position + float_vector(1.0f);
+    }
+  }
+  return positions;
+}
+
+// Writes `deltas`, the gradients of adjacent windows of two columns, to the elements at `positions`, and 0 to all other
+// elements of the windows.
+void store_pair_deltas(float* row, ptrdiff_t row_stride, int64_t row_count, int64_t column_count, float_vector deltas,
+                       float_vector positions) {
+  const float_vector zeros(0.0f);
+  float_vector position(0.0f);
+  for (int64_t i = 0; i < row_count; ++i, row += row_stride) {
+    float_vector columns[2], halves[2];
+    for (float_vector& column : columns) {
+      column = select(positions == position, deltas, zeros);
+      position = position + float_vector(1.0f);
+    }
+    interleave(columns[0], columns[1], halves[0], halves[1]);
+    store_first_lanes<f32>(row, halves[0], column_count);
+    if (column_count > floats_per_vector)
+      store_first_lanes<f32>(row + floats_per_vector, halves[1], column_count - floats_per_vector);
+  }
+}
+
+template <class In> [[gnu::flatten]] void assign_to_maxima(const pool_max_gradient& request) {
+  const pool_max_gradient args = request;                // this copy stays in registers
+  constexpr int64_t columns_per_block = 2 * floats_per_vector;
+  const int64_t width = 2 * args.windows_per_row;
+  for (int64_t y = 0; y < args.window_row_count; ++y) {
+    const auto* const in = static_cast<const typename In::type*>(args.in) + y * args.row_step * args.in_row_stride;
+    float* const in_delta = args.in_delta + y * args.row_step * args.in_delta_row_stride;
+    const float* const out_delta = args.out_delta + y * args.windows_per_row;
+    for (int64_t x = 0; x < width; x += columns_per_block) {
+      const int64_t column_count = std::min(columns_per_block, width - x);
+      // The sums turn -0 into 0, as if the gradients were added to a plane of zeros.
+      const float_vector deltas = float_vector(0.0f) + float_vector::load(out_delta + x / 2);
+      const bounded_row<In> last_columns{.data = in + x, .first = 0, .end = column_count, .outside_value = -infinity};
+      const float_vector positions =
+          column_count == columns_per_block
+              ? find_pair_argmax(unbounded_row<In>{in + x}, args.in_row_stride, args.rows_per_window)
+              : find_pair_argmax(last_columns, args.in_row_stride, args.rows_per_window);
+      store_pair_deltas(in_delta + x, args.in_delta_row_stride, args.rows_per_window, column_count, deltas, positions);
+    }
+  }
+}
+
 // --- Distribution of gradients to windows ----------------------------------------------------------------------------
 
 // Reads the elements of `row`, and adds to each element the values of all windows that contain it: element i gets the
@@ -325,7 +385,10 @@ struct row_filler {
 }
 
 template <class... T> constexpr pool_gradient_kernels make_gradient_table(type_list<T...>) {
-  return {{find_argmax<element_policy<T>>...}, add_window_sums, broadcast_window_values};
+  return {{find_argmax<element_policy<T>>...},
+          {assign_to_maxima<element_policy<T>>...},
+          add_window_sums,
+          broadcast_window_values};
 }
 
 }  // namespace

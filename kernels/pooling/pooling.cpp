@@ -131,6 +131,9 @@ bool can_pool(VELTDataType in_type, VELTDataType out_type) {
 void find_argmax(VELTDataType type, const pool_argmax& request) {
   select_kernels_for_cpu(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
 }
+void assign_to_maxima(VELTDataType type, const pool_max_gradient& request) {
+  select_kernels_for_cpu(pool_gradient_table).assign_to_maxima[pool_types::index_of(type)](request);
+}
 
 // The first algorithm whose `try_plan` function returns true is used. Global pooling and small windows add elements in
 // another order than the other algorithms, which changes the last bits of sums. Therefore, the choice must not depend

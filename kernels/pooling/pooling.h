@@ -54,6 +54,8 @@ struct pooling {
 
 // Finds the maximum of each window in some rows of outputs, and its position. `type` is one of `pool_types`.
 void find_argmax(VELTDataType type, const pool_argmax& request);
+// Writes the gradient of each output to the first maximum of its window, and 0 to the other elements of the window.
+void assign_to_maxima(VELTDataType type, const pool_max_gradient& request);
 
 // Whether pooling supports these types: fp32, fp16 and bf16 input with fp32 output, and fp16 input with fp16 output.
 bool can_pool(VELTDataType in_type, VELTDataType out_type);

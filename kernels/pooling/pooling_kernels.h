@@ -117,6 +117,18 @@ struct pool_argmax {
   ptrdiff_t row_stride, column_stride;
 };
 
+// The arguments for the gradient of the maxima of a plane. Windows have two adjacent columns at a step of 2, don't
+// overlap, and are inside the image.
+struct pool_max_gradient {
+  const void* in;                        // rows are contiguous
+  ptrdiff_t in_row_stride;
+  const float* out_delta;                // row-major; kernels read up to `floats_per_vector` more values
+  float* in_delta;
+  ptrdiff_t in_delta_row_stride;
+  int64_t window_row_count, windows_per_row, rows_per_window;
+  int64_t row_step;                      // distance between windows, in rows
+};
+
 // Which window contains each element of a vector, for windows that don't overlap. Element k belongs to window
 // first_window + window_offsets[k] if bit k of `covered_mask` is set, and else to no window.
 struct alignas(64) block_windows { int32_t window_offsets[floats_per_vector], first_window; uint32_t covered_mask; };
@@ -158,6 +170,8 @@ struct pool_kernels {
 };
 struct pool_gradient_kernels {
   void (*find_argmax[pool_types::size])(const pool_argmax&);
+  // Writes the gradient of each output to the first maximum of its window, and 0 to the other elements of the window.
+  void (*assign_to_maxima[pool_types::size])(const pool_max_gradient&);
   // Adds to row[i] the values of all windows that contain element i, one by one: window_values[i] to window_values[i +
   // windows_per_element - 1].
   void (*add_window_sums)(float* row, const float* window_values, size_t n, int64_t windows_per_element);

@@ -54,5 +54,12 @@ inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {
   second = {_mm_unpacklo_ps(a.hi, b.hi), _mm_unpackhi_ps(a.hi, b.hi)};
 }
 #endif
+template <class V> inline void interleave(twice<V> a, twice<V> b, twice<V>& first, twice<V>& second) {
+  V blocks[4];
+  interleave(a.lower(), b.lower(), blocks[0], blocks[1]);
+  interleave(a.upper(), b.upper(), blocks[2], blocks[3]);
+  first = {blocks[0], blocks[1]};
+  second = {blocks[2], blocks[3]};
+}
 
 }  // namespace velt::VELT_ISA

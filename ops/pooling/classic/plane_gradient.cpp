@@ -208,6 +208,37 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
   });
 }
 
+// Whether all windows are inside the image and don't overlap.
+bool are_windows_separate(const window_axis& axis) {
+  return axis.padding_before == 0 && axis.dilation == 1 && axis.window_size <= axis.step &&
+         (axis.out_size - 1) * axis.step + axis.window_size <= axis.in_size;
+}
+
+// Whether `assign_deltas_to_maxima` supports the layer, as it does for the usual windows of 2 x 2 elements.
+bool has_separate_pairs(const pool_gradient& args) {
+  const window_axis &y_axis = args.filter.y_axis, &x_axis = args.filter.x_axis;
+  // A single window per row would leave all other lanes idle.
+  const bool has_pairs = x_axis.window_size == 2 && x_axis.step == 2 && x_axis.out_size > 1;
+  return has_pairs && are_windows_separate(x_axis) && are_windows_separate(y_axis) && args.in.shape.stride[0] == 1 &&
+         !args.accumulates && !args.rounds_to_bf16;
+}
+
+// Does the same as `add_deltas_to_maxima`, but without storing the offsets of the maxima.
+void assign_deltas_to_maxima(const plane_delta_loop& loop) {
+  const window_axis &y_axis = loop.args.filter.y_axis, &x_axis = loop.args.filter.x_axis;
+  const image_batch& in = loop.args.in;
+  const bool is_each_element_in_window =
+      x_axis.out_size * x_axis.window_size == x_axis.in_size && y_axis.out_size * y_axis.window_size == y_axis.in_size;
+  loop.for_each_plane([&](const plane_deltas& plane) {
+    if (!is_each_element_in_window) loop.initialize_in_delta(plane);
+    assign_to_maxima(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
+                               .in_row_stride = ptrdiff_t(in.shape.stride[1]), .out_delta = plane.out_delta,
+                               .in_delta = plane.in_delta, .in_delta_row_stride = ptrdiff_t(loop.in_delta_row_stride),
+                               .window_row_count = y_axis.out_size, .windows_per_row = x_axis.out_size,
+                               .rows_per_window = y_axis.window_size, .row_step = y_axis.step});
+  });
+}
+
 // Adds the gradient of each maximum to the element that the maximum's index refers to.
 void add_deltas_to_indexed_elements(const plane_delta_loop& loop) {
   const VELTNDArrayDescriptor &in = loop.args.filter.layer.i_desc, &out = loop.args.filter.layer.o_desc;
@@ -367,7 +398,8 @@ void compute_pool_gradient(const pool_gradient& gradient, range planes, float* s
                                                          // gradient
     case pool_gradient_rule::split_equally: return add_average_pooling_gradients(loop);
     case pool_gradient_rule::assign_to_maximum:
-      return gradient.indices.data ? add_deltas_to_indexed_elements(loop) : add_deltas_to_maxima(loop);
+      if (gradient.indices.data) return add_deltas_to_indexed_elements(loop);
+      return has_separate_pairs(gradient) ? assign_deltas_to_maxima(loop) : add_deltas_to_maxima(loop);
     case pool_gradient_rule::scatter_by_index: return add_deltas_of_unpooled_elements(loop);
     case pool_gradient_rule::scale_by_value: return add_norm_gradients(loop);
   }

@@ -295,18 +295,18 @@ TEST(ClassicPooling, GradientsAreSlopes) {
 // Gradients can have other strides than the images of the layer. Indices are only used for maxima, and don't change the
 // result.
 TEST(ClassicPooling, GradientsHaveStridesOfTheirOwn) {
-  constexpr size_t in = 5, out = 3, channels = 2;
+  constexpr size_t in = 34, out = 17, channels = 2;
   std::vector<float> without_indices;
   for (const VELTPoolingFunction function : {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionL2})
-    for (const bool has_indices : {false, true}) {
-      const auto l = make_layer(function, in, out, channels, 3, 2, 1);
+    for (const auto& [window, has_indices] : {std::pair(size_t{2}, false), {2, true}, {3, false}, {3, true}}) {
+      const auto l = make_layer(function, in, out, channels, window, 2, window - 2);
       const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
       std::vector<float> x(in * in * channels), y(out * out * channels);
       std::vector<uint64_t> indices(y.size());
-      for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * 7 % 11) + 1;
+      for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * 7 % 5) + 1;
       ASSERT_EQ(VELTPoolingFilterApplyBatch(filter, 1, x.data(), 0, y.data(), 0, indices.data(), 0), 0);
       const auto compute_gradient = [&](size_t element_stride, size_t row_gap) {
-        std::vector<float> dy(200), dx(500, 7), gradient;
+        std::vector<float> dy(1300), dx(5000, 7), gradient;
         auto dy_desc = with_data(l.o_desc, dy.data()), dx_desc = with_data(l.i_desc, dx.data());
         for (VELTNDArrayDescriptor* d : {&dy_desc, &dx_desc})
           d->stride[0] = element_stride, d->stride[1] = element_stride * d->size[0] + row_gap,
