@@ -153,10 +153,11 @@ bool suits_dot_products(const layer_args& layer) {
            layer.input_count >= kernels.min_int8_inputs_for_any_rows;
   }
   constexpr size_t max_passes = 4;                   // over the weights; with more, other algorithms are faster
-  const size_t max_rows = max_passes * kernels.max_dot_product_rows;
+  const bool has_few_passes = layer.input_rows <= max_passes * kernels.max_dot_product_rows;
+  const bool has_few_neurons = layer.neurons <= kernels.max_dot_product_neurons;
   // Weights that can't be read in place are converted to fp32. The buffer must have space for 16 neurons.
   const bool can_buffer_weights = 16 * layer.input_count <= max_converted_values;
-  return layer.input_rows <= max_rows && (layer.can_read_in_place(layer.w) || can_buffer_weights);
+  return (has_few_passes || has_few_neurons) && (layer.can_read_in_place(layer.w) || can_buffer_weights);
 }
 
 // Returns whether `neuron_lanes` is the best algorithm. It computes several neurons in a register, and reads the
@@ -171,6 +172,9 @@ bool suits_neuron_lanes(const layer_args& layer) {
       has_short_sums || weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
   if (layer.is_row_major()) {
     if (!is_small) return false;
+    // A few neurons would leave most lanes idle, and `dot_products` computes four at a time.
+    const bool fills_few_lanes = layer.neurons <= 4 && layer.input_count >= 32;
+    if (fills_few_lanes && suits_dot_products(layer)) return false;
     // The weights must be transposed, which takes too long for a single row with long sums. It is only worthwhile with
     // at least two results for each input (measured).
     const bool has_many_results = layer.input_rows * layer.neurons >= 2 * layer.input_count;

@@ -796,6 +796,7 @@ constinit const fully_connected_kernels fully_connected_table = {
     .dequantizing_nibble_dot_products = dequantizing_dot_products<code_pair>,
     .max_quantized_layer_rows = max_quantized_layer_rows,
     .max_dot_product_rows = max_row_registers * rows_per_register,
+    .max_dot_product_neurons = has_wide_neuron_lanes ? 24 : 12,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,
     .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,
     .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,

@@ -75,6 +75,8 @@ struct fully_connected_kernels {
   size_t max_quantized_layer_rows;
   // Maximum number of rows of input for `compute_dot_products`. There is no limit for int8 weights.
   size_t max_dot_product_rows;
+  // Up to this number of neurons, dot products are faster than the general matrix product for any number of rows.
+  size_t max_dot_product_neurons;
   // Up to this number of rows of input, int8 dot products are faster than the general matrix product.
   size_t max_int8_rows;
   // From this number of inputs on, the same is true of any number of rows.
