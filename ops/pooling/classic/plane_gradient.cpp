@@ -214,13 +214,15 @@ bool are_windows_separate(const window_axis& axis) {
          (axis.out_size - 1) * axis.step + axis.window_size <= axis.in_size;
 }
 
-// Whether `assign_deltas_to_maxima` supports the layer, as it does for the usual windows of 2 x 2 elements.
+// Whether `assign_deltas_to_maxima` supports the layer, and is faster, as for the usual windows of 2 x 2 elements.
 bool has_separate_pairs(const pool_gradient& args) {
   const window_axis &y_axis = args.filter.y_axis, &x_axis = args.filter.x_axis;
   // A single window per row would leave all other lanes idle.
   const bool has_pairs = x_axis.window_size == 2 && x_axis.step == 2 && x_axis.out_size > 1;
-  return has_pairs && are_windows_separate(x_axis) && are_windows_separate(y_axis) && args.in.shape.stride[0] == 1 &&
-         !args.accumulates && !args.rounds_to_bf16;
+  // The rows of a window are far apart, so writing to many of them in turn is slow.
+  constexpr int64_t max_rows_per_window = 16;
+  return has_pairs && y_axis.window_size <= max_rows_per_window && are_windows_separate(x_axis) &&
+         are_windows_separate(y_axis) && args.in.shape.stride[0] == 1 && !args.accumulates;
 }
 
 // Does the same as `add_deltas_to_maxima`, but without storing the offsets of the maxima.
