@@ -26,6 +26,8 @@ constexpr size_t l2_panel_neurons = 256;
 constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // maximum size of a tile whose weights are packed
 // With up to this number of rows of input, packing the weights takes longer than it saves.
 constexpr size_t max_unpacked_rows = 3;
+// From this number of rows of input on, copying weights that share cache sets takes less time than it saves.
+constexpr size_t min_rows_for_gathering = 8;
 constexpr size_t max_unpacked_neurons = 4096;        // maximum neurons of a tile whose weights aren't packed
 // Maximum size of a tile whose weights aren't packed: the number of sums in the tile, and the number of rows of input.
 constexpr size_t max_unpacked_sums = 3 * max_unpacked_neurons, max_unpacked_tile_rows = 32;
@@ -70,6 +72,15 @@ enum class algorithm {
   packed_panels                                      // packs weights and inputs; supports all layers
 };
 
+// Whether the weights of a neuron map to one or two sets of the L1 cache, which hold only some of them. Each column of
+// `weights` has the weights of an input.
+bool has_cache_conflicts(const matrix& weights, size_t input_count) {
+  constexpr ptrdiff_t conflicting_stride_bytes = 2048;
+  constexpr size_t max_inputs_in_cache = 16;
+  const ptrdiff_t stride_bytes = weights.stride[1] * static_cast<ptrdiff_t>(weights.element_size);
+  return stride_bytes % conflicting_stride_bytes == 0 && input_count > max_inputs_in_cache;
+}
+
 struct layer_args {
   size_t neurons, input_count, input_rows;
   // `w` has the dimensions neurons and inputs, and `x` has inputs and rows.
@@ -97,10 +108,7 @@ struct layer_args {
     if (input_count < 8) return true;                // short for all processors
     const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
     if (is_row_major()) return input_count < kernels.min_dot_product_inputs;
-    // With such a stride, the weights of a neuron map to one or two sets of the L1 cache, which hold only some of them.
-    const bool has_cache_conflicts = w.stride[1] % 512 == 0;
-    constexpr size_t max_conflicting_inputs = 16;
-    if (has_cache_conflicts && input_count > max_conflicting_inputs) return false;
+    if (has_cache_conflicts(w, input_count) && input_rows < min_rows_for_gathering) return false;
     return input_count < kernels.min_outer_product_inputs;
   }
   bool is_integer() const { return integer_type != no_data_type; }
@@ -293,7 +301,9 @@ class tile_computation {
     const bool should_pad = args.neurons != padded_neurons && args.input_rows > max_unpacked_rows &&
                             layer_.input_count * padded_neurons <= std::size(scratch_.packed_weights[0]);
     // The weights of a tile are far apart, and may share so few cache sets that they don't stay in L1.
-    const bool should_gather = args.input_rows > max_outer_product_columns && y_tile_.height() < layer_.neurons;
+    const bool has_many_rows = args.input_rows > max_outer_product_columns;
+    const bool has_conflicts = has_cache_conflicts(w, layer_.input_count) && args.input_rows >= min_rows_for_gathering;
+    const bool should_gather = (has_many_rows || has_conflicts) && y_tile_.height() < layer_.neurons;
     if (w.stride[0] != 1 || should_pad || should_gather) {
       pack_matrix(w, {.columns = layer_.input_count,
                       .rows = args.neurons,
