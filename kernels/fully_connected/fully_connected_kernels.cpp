@@ -526,8 +526,10 @@ constexpr bool has_wide_neuron_lanes = false;
 #endif
 #ifdef __F16C__
 constexpr size_t min_outer_product_inputs = has_wide_neuron_lanes ? 48 : 24;
+constexpr size_t max_dot_product_neurons = has_wide_neuron_lanes ? 24 : 12;
 #else
-constexpr size_t min_outer_product_inputs = 16;    // lower, since `compute_neuron_lanes` converts fp16 weights slowly
+// Lower, since these kernels convert fp16 weights slowly, and again for every few rows of input.
+constexpr size_t min_outer_product_inputs = 16, max_dot_product_neurons = 0;
 #endif
 
 // Computes all neurons for a row of input, as many at a time as a vector has lanes. Always stores full vectors, so up
@@ -796,7 +798,7 @@ constinit const fully_connected_kernels fully_connected_table = {
     .dequantizing_nibble_dot_products = dequantizing_dot_products<code_pair>,
     .max_quantized_layer_rows = max_quantized_layer_rows,
     .max_dot_product_rows = max_row_registers * rows_per_register,
-    .max_dot_product_neurons = has_wide_neuron_lanes ? 24 : 12,
+    .max_dot_product_neurons = max_dot_product_neurons,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,
     .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,
     .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
