@@ -176,7 +176,8 @@ TEST(FullyConnected, SumsInTheStatedOrder) {
   const std::array<size_t, 3> layers[] = {{1, 1971, 131},   {2, 1971, 131},   {3, 1971, 131}, {4, 1971, 131},
                                           {7, 1971, 131},   {130, 1971, 131}, {3, 27, 5},     {7, 100, 45},
                                           {5003, 27, 5},    {5001, 3, 3},     {9, 5, 3001},   {1, 15, 13},
-                                          {1, 17, 7},       {1, 23, 13},      {1, 271, 1001}, {99, 70, 251}};
+                                          {1, 17, 7},       {1, 23, 13},      {1, 271, 1001}, {99, 70, 251},
+                                          {9, 21, 1024},    {133, 300, 5}};
   for (const auto& [rows, k, neurons] : layers)
     for (const bool neurons_are_contiguous : {false, true}) {
       std::mt19937 random(4);
