@@ -21,7 +21,7 @@ extern "C" {
    Outputs are fp32, fp16 or bf16; those in fp16 support neither bias nor activation. The bias is fp32. Gradients are
    fp32 or bf16. Describe the gradient of the weights in one of the two layouts of w_desc: other layouts receive it
    transposed.
-   For hundreds of rows and more than 24 outputs, VELTMatMul (velt/matmul.h) is faster, but rounds differently. */
+   For hundreds of rows and more than a dozen outputs, VELTMatMul (velt/matmul.h) is faster, but rounds differently. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;
