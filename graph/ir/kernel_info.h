@@ -121,6 +121,9 @@ struct KernelInfo : KernelName {
   uint8_t copied_inputs = 0;
   // Whether the operation supports interleaved operands, or passes them only to operations that it executes.
   bool reads_interleaved = false;
+  // Whether the operation is also fused while times are measured, because it is only a step of an operator that takes
+  // several times as long otherwise.
+  bool is_measured_fused = false;
   // Executes the operation together with some of the following ones, if this is faster than executing them one by one.
   // The results are the same in both cases. All sizes must be final. Returns the number of executed operations, or 0 if
   // they can't be fused.
@@ -154,6 +157,11 @@ constexpr KernelInfo fused(decltype(KernelInfo::run_fused) run_fused, KernelInfo
                             decltype(KernelInfo::plan_fused) plan_fused = nullptr) {
   info.run_fused = run_fused;
   info.plan_fused = plan_fused;
+  return info;
+}
+
+constexpr KernelInfo measured_fused(KernelInfo info) {
+  info.is_measured_fused = true;
   return info;
 }
 

@@ -23,6 +23,8 @@ struct NoHooks {
   void before_execution(const IR::SerializedOperationV3&) {}
   void on_skipped(const IR::SerializedOperationV3&) {}
   void after_operation(const IR::SerializedOperationV3&) {}
+  static constexpr bool allows_fusion(const KernelInfo&) { return true; }
+  void after_fused_operations(std::span<const IR::SerializedOperationV3>) {}
 };
 
 // Hooks that record performance data and emit trace marks while a subgraph is executed.
@@ -38,6 +40,16 @@ class MeasuringHooks : public NoHooks {
   void after_operation(const IR::SerializedOperationV3& op) {
     if (!context_.performance_data.empty() && !executes_subgraphs(op)) record_time(op);
     if (emits_marks_ && platform::is_tracing_enabled()) emit_mark(op);
+  }
+  // Marks are emitted after each operation, so the operations must be executed one by one.
+  bool allows_fusion(const KernelInfo& kernel) const { return !emits_marks_ && kernel.is_measured_fused; }
+  // Records the time of all fused operations for the first one.
+  void after_fused_operations(std::span<const IR::SerializedOperationV3> operations) {
+    after_operation(operations.front());
+    for (const IR::SerializedOperationV3& op : operations.subspan(1)) {
+      before_operation(op);
+      after_operation(op);
+    }
   }
 
  private:

@@ -60,9 +60,10 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 // - `before_execution`, or `on_skipped` if shape deduction has already executed the operation,
 // - `after_operation`.
 //
-// There are two shortcuts, unless `Hooks::wants_every_operation` is set or shapes are still deduced. An operation can
-// be fused with the following ones, and executed together with them. In a loop, an operation can have a cached call, a
-// function call that does the same as executing the operation again.
+// There are two shortcuts, unless shapes are still deduced. If `hooks.allows_fusion` returns true, an operation can be
+// fused with the following ones, and executed together with them: `after_fused_operations` is then called for all of
+// them. Unless `Hooks::wants_every_operation` is set, an operation in a loop can have a cached call, a function call
+// that does the same as executing the operation again.
 //
 // The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
 // loops in memory instead of registers.
@@ -82,8 +83,8 @@ template <class Hooks>
   const bool is_loop_body = begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK;
   if (is_loop_body && !hooks.wants_every_operation) --end;
 
-  const bool executes_one_by_one = deduces_shapes || hooks.wants_every_operation;
-  const bool uses_cached_calls = !executes_one_by_one && !context.state->call_cache.empty();
+  const bool uses_cached_calls =
+      !deduces_shapes && !hooks.wants_every_operation && !context.state->call_cache.empty();
   const CachedCall* const cached_calls = uses_cached_calls ? context.state->call_cache.data() : nullptr;
   for (uint64_t i = begin; i < end; ++i) {
     // A cached call is current if no address and no size has changed since it was stored.
@@ -94,11 +95,13 @@ template <class Hooks>
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{.context = context, .op = op, .scratch = scratch};
     const KernelInfo* const kernel = find_kernel(op.kernel_id);
-    if (!executes_one_by_one && kernel && kernel->run_fused) {
+    if (!deduces_shapes && kernel && kernel->run_fused && hooks.allows_fusion(*kernel)) {
       // Try to execute this operation together with the following ones.
       const auto next_operations = context.operations.subspan(i + 1, end - i - 1);
+      hooks.before_operation(op);
       const size_t fused_count = kernel->run_fused(call, next_operations);
       if (fused_count != 0) {
+        hooks.after_fused_operations(context.operations.subspan(i, fused_count));
         i += fused_count - 1;
         continue;
       }

@@ -306,8 +306,9 @@ constexpr KernelInfo kernel_table[] = {
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, {.min_inputs = 2},
                                          execute_conv_trans_vector_op, deduce_leading_dimension),
-    fused(run_fused_dilation,
-          make_dilation_kernel_info<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    measured_fused(
+        fused(run_fused_dilation,
+              make_dilation_kernel_info<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>))),
     make_dilation_kernel_info<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 

@@ -141,8 +141,16 @@ TEST(JoinedExpansion, HasTheSameBitsAsItsOperations) {
     const fp32_tensor fused = model.run({{"x", x}})["r"];
     VELTGraphContextEnableSignposts(model.context(), 1);
     const fp32_tensor unfused = model.run({{"x", x}})["r"];
-    ASSERT_EQ(fused.values.size(), unfused.values.size());
-    EXPECT_EQ(std::memcmp(fused.values.data(), unfused.values.data(), fused.values.size() * sizeof(float)), 0);
+    VELTGraphContextEnableSignposts(model.context(), 0);
+    std::vector<std::byte> times(VELTGraphGetPerformanceDataSize(model.graph()));
+    VELTGraphContextEnablePerformanceData(model.context(), times.size(), times.data());
+    const fp32_tensor measured = model.run({{"x", x}})["r"];
+    for (const fp32_tensor& result : {unfused, measured}) {
+      ASSERT_EQ(fused.values.size(), result.values.size());
+      EXPECT_EQ(std::memcmp(fused.values.data(), result.values.data(), fused.values.size() * sizeof(float)), 0);
+    }
+    for (uint64_t op = 0; op < VELTGraphGetOperationCount(model.graph()); ++op)
+      EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(model.context(), nullptr, op), 1) << op;
   }
 }
 
