@@ -121,8 +121,8 @@ struct KernelInfo : KernelName {
   uint8_t copied_inputs = 0;
   // Whether the operation supports interleaved operands, or passes them only to operations that it executes.
   bool reads_interleaved = false;
-  // Whether the operation is also fused while times are measured, because it is only a step of an operator that takes
-  // several times as long otherwise.
+  // Whether the operation is also fused while times are measured, because the following one would take several times as
+  // long otherwise.
   bool is_measured_fused = false;
   // Executes the operation together with some of the following ones, if this is faster than executing them one by one.
   // The results are the same in both cases. All sizes must be final. Returns the number of executed operations, or 0 if

@@ -184,7 +184,6 @@ class TracingHooks {
   }
 
   static constexpr bool allows_fusion(const KernelInfo&) { return false; }
-  void after_fused_operations(std::span<const IR::SerializedOperationV3>) {}
   void before_operation(const IR::SerializedOperationV3&) {}
   void on_skipped(const IR::SerializedOperationV3& op) {
     if (expected_values_)

@@ -24,7 +24,6 @@ struct NoHooks {
   void on_skipped(const IR::SerializedOperationV3&) {}
   void after_operation(const IR::SerializedOperationV3&) {}
   static constexpr bool allows_fusion(const KernelInfo&) { return true; }
-  void after_fused_operations(std::span<const IR::SerializedOperationV3>) {}
 };
 
 // Hooks that record performance data and emit trace marks while a subgraph is executed.
@@ -43,20 +42,14 @@ class MeasuringHooks : public NoHooks {
   }
   // Marks are emitted after each operation, so the operations must be executed one by one.
   bool allows_fusion(const KernelInfo& kernel) const { return !emits_marks_ && kernel.is_measured_fused; }
-  // Records the time of all fused operations for the first one.
-  void after_fused_operations(std::span<const IR::SerializedOperationV3> operations) {
-    after_operation(operations.front());
-    for (const IR::SerializedOperationV3& op : operations.subspan(1)) {
-      before_operation(op);
-      after_operation(op);
-    }
-  }
 
  private:
   void record_time(const IR::SerializedOperationV3& op) {
     PerformanceRecord& performance = context_.performance_data[get_op_index(context_, op)];
+    const uint64_t now = read_clock_ns(CLOCK_MONOTONIC_RAW);
     ++performance.executions;
-    performance.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
+    performance.nanoseconds += now - execution_start_;
+    execution_start_ = now;                        // so that the time of fused operations is only recorded once
   }
   void emit_mark(const IR::SerializedOperationV3& op) const {
     const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),

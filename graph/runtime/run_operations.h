@@ -61,9 +61,10 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 // - `after_operation`.
 //
 // There are two shortcuts, unless shapes are still deduced. If `hooks.allows_fusion` returns true, an operation can be
-// fused with the following ones, and executed together with them: `after_fused_operations` is then called for all of
-// them. Unless `Hooks::wants_every_operation` is set, an operation in a loop can have a cached call, a function call
-// that does the same as executing the operation again.
+// fused with the following ones, and executed together with them. `before_operation` is then called for the first one,
+// and `after_operation` for all, beginning with the last one, which computes the result. Unless
+// `Hooks::wants_every_operation` is set, an operation in a loop can have a cached call, a function call that does the
+// same as executing the operation again.
 //
 // The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
 // loops in memory instead of registers.
@@ -101,7 +102,7 @@ template <class Hooks>
       hooks.before_operation(op);
       const size_t fused_count = kernel->run_fused(call, next_operations);
       if (fused_count != 0) {
-        hooks.after_fused_operations(context.operations.subspan(i, fused_count));
+        for (size_t k = fused_count; k-- > 0;) hooks.after_operation(context.operations[i + k]);
         i += fused_count - 1;
         continue;
       }

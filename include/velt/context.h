@@ -178,7 +178,7 @@ VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int e
    since then, and its total time in nanoseconds, or -1 on failure. The time of a function call (KERNEL_CALL) includes
    that of the operations in the function, so leave it out of sums. `buffer` is memory of the caller with
    VELTGraphGetPerformanceDataSize() bytes. It must stay valid until another buffer is set, or NULL to stop. Meanwhile,
-   operations that are otherwise fused, such as those of attention, run one by one: they take longer and may need a
+   most operations that are otherwise fused, such as those of attention, run one by one: they take longer and may need a
    larger workspace. Signposts (trace marks) and the debugging functions below have the same effect. */
 VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
 VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,
