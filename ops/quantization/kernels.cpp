@@ -45,6 +45,8 @@ block_sizes read_block_sizes(const dequantize_nd_params& params) {
   return blocks;
 }
 
+constexpr char scale_type_error[] = "the scale must be a float, such as 1.0";
+
 // --- Dequantization --------------------------------------------------------------------------------------------------
 
 struct dequantization_rule {
@@ -106,7 +108,9 @@ template <class Params> int execute_dequantize(const OpCall& call) {
   const char* const type_error_prefix = find_dequantization_rule(call.op.kernel_id).type_error_prefix;
   if (type_error_prefix && !is_floating(out.data_type))
     return call.fail(error, "%s type 0x%x", type_error_prefix, out.data_type);
-  return dequantize(make_dequantizer<Params>(call), find_max_threads<Params>(call));
+  const dequantizer args = make_dequantizer<Params>(call);
+  if (!is_floating(args.scale.data_type)) return call.fail(error, scale_type_error);
+  return dequantize(args, find_max_threads<Params>(call));
 }
 
 // Deduces the output shape of a kernel for 4-bit values. If the input consists of bytes, each contains two values, so
@@ -140,6 +144,8 @@ int execute_quantize(const OpCall& call) {
                           .scale = optional_input_view(call, 1),
                           .zero_point = optional_input_view(call, 2),
                           .block_shape = read_block_sizes(op_params<kbit_quantize_params>(call))};
+  const bool is_empty = element_count(args.codes) == 0;
+  if (!is_empty && !is_floating(args.scale.data_type)) return call.fail(error, scale_type_error);
   return quantize(args, find_max_threads<kbit_quantize_params>(call));
 }
 

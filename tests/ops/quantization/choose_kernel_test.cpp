@@ -99,5 +99,22 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
   }
 }
 
+TEST(QuantizationKernels, SayThatScalesMustBeFloats) {
+  const struct { const char *quantization_scale, *dequantization_scale; } cases[] = {{"1", "1.0"}, {"1.0", "1"}};
+  for (const auto& row : cases) {
+    test::text_model model("function main(x: fp32[2]) opset tza18 {\n  q: int8[2] = quantize(input: x, scale: " +
+                           std::string(row.quantization_scale) + ")\n  y: fp32[2] = dequantize(input: q, scale: " +
+                           row.dequantization_scale + ")\n  return y\n}");
+    ASSERT_TRUE(model.ready()) << model.error;
+    std::string log;
+    const auto append_message = [](uint32_t, const char* message, const char*, void* text) {
+      *static_cast<std::string*>(text) += message;
+    };
+    VELTGraphContextSetMessageLogCallback(model.context(), append_message, &log);
+    EXPECT_FALSE(model.run({{"x", {{2}, {1, 2}}}}).contains("y"));
+    EXPECT_NE(log.find("the scale must be a float"), std::string::npos) << log;
+  }
+}
+
 }  // namespace
 }  // namespace velt
