@@ -36,11 +36,11 @@ class blocked_product {
   explicit blocked_product(const gemm_product& gemm) : gemm_(gemm) {}
 
   // Computes the product. Reads the first `unpacked_rows` rows of A in place, and packs the other rows. If
-  // `unpacked_rows` isn't 0, it is a multiple of 8, and B has fewer than 8 columns.
+  // `unpacked_rows` isn't 0, B has fewer than 8 columns. If A is column-major, `unpacked_rows` is a multiple of 8.
   void compute_product(size_t unpacked_rows) {
     choose_output_buffers();
     if (gemm_.bias.data) read_column(gemm_.bias, {.length = gemm_.m}, scratch_.bias);
-    const auto unpacked_strategy = gemm_.a.stride[0] == 1 ? strategy::outer_products : strategy::dot_products;
+    const auto unpacked_strategy = is_a_row_major(gemm_) ? strategy::dot_products : strategy::outer_products;
     if (unpacked_rows > 0) multiply_rows({0, unpacked_rows}, unpacked_strategy);
     if (unpacked_rows < gemm_.m) multiply_rows({unpacked_rows, gemm_.m}, strategy::packed_panels);
     convert_output();
@@ -332,13 +332,17 @@ void multiply_packed(const gemm_product& gemm) {
   });
 }
 
+bool is_a_row_major(const gemm_product& gemm) {
+  return gemm.a.stride[1] == 1 && (gemm.a.stride[0] != 1 || gemm.m == 1);
+}
+
 bool can_multiply_few_columns(const gemm_product& gemm) {
   return gemm.n < 8 && (gemm.a.stride[0] == 1 || gemm.a.stride[1] == 1);
 }
 void multiply_few_columns(const gemm_product& gemm) {
   for_each_batch_item(gemm, [](const gemm_product& batch_item) {
-    const size_t full_group_rows = batch_item.m / 8 * 8;
-    blocked_product(batch_item).compute_product(full_group_rows);
+    const size_t unpacked_rows = is_a_row_major(batch_item) ? batch_item.m : batch_item.m / 8 * 8;
+    blocked_product(batch_item).compute_product(unpacked_rows);
   });
 }
 

@@ -8,6 +8,9 @@ namespace velt {
 // Maximum size of a tile of C if A is packed, and maximum number of its rows if A is read in place.
 inline constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048, max_unpacked_rows = 4096;
 
+// Whether only the rows of A are contiguous, or A is a single contiguous row.
+bool is_a_row_major(const gemm_product&);
+
 // Packs the rows of A. Supports all products.
 void multiply_packed(const gemm_product&);
 

@@ -426,6 +426,7 @@ float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff
 }
 
 template <class Element> void pack_contiguous_rows(const gemm_packing& packing);
+template <class Element> void pack_as_fp32(const gemm_packing& packing);
 
 // --- One block --------------------------------------------------------------------------------------
 
@@ -753,9 +754,8 @@ gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   return output;
 }
 
-// Computes eight rows of C at a time. The number of rows is a multiple of 8. Adds the products of each block of k to C
-// before it multiplies the next one.
-template <class Element> void compute_dot_products(const gemm_unpacked& block) {
+// Computes eight rows of C, from row i on. Adds the products of each block of k to C before it multiplies the next one.
+template <class Element> void multiply_eight_rows(const gemm_unpacked& block, size_t i) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
   // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
@@ -764,17 +764,53 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   const auto prefetch_offset = [&](size_t p) {
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
-  for (size_t i = 0; i < block.m; i += 8)
-    // Runs once for k = 0, too, since the epilogue must be applied.
-    for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
-      for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
-        lanes totals[column_count];                  // `column_count` is known at compile time
-        dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
-                                block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
-                                std::min(block.k, first_k + k_block_size), totals);
-        for (size_t column = 0; column < column_count; ++column)
-          apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
-      });
+  // Runs once for k = 0, too, since the epilogue must be applied.
+  for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
+    for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
+      lanes totals[column_count];                    // `column_count` is known at compile time
+      dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
+                              block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
+                              std::min(block.k, first_k + k_block_size), totals);
+      for (size_t column = 0; column < column_count; ++column)
+        apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
+    });
+}
+
+// Computes the last m % 8 rows of C, from `first_row` on. Multiplies all of them by a block of B while it is in L1.
+template <class Element> void multiply_last_unpacked_rows(const gemm_unpacked& block, size_t first_row) {
+  const auto* const a = static_cast<const typename Element::type*>(block.a);
+  // Runs once for k = 0, too, since the epilogue must be applied.
+  for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size) {
+    const size_t k = std::min(block.k - first_k, k_block_size);
+    const auto* const a_rows = a + static_cast<ptrdiff_t>(first_row) * block.a_stride + first_k;
+    const float* fp32_rows;
+    ptrdiff_t fp32_row_stride;
+    [[maybe_unused]] float converted_rows[7 * k_block_size];
+    if constexpr (std::is_same_v<Element, f32>) {
+      fp32_rows = a_rows;
+      fp32_row_stride = block.a_stride;
+    } else {
+      pack_as_fp32<Element>({.in = a_rows,
+                             .column_stride = block.a_stride,
+                             .row_stride = 1,
+                             .columns = block.m - first_row,
+                             .rows = k,
+                             .out = converted_rows,
+                             .out_stride = k_block_size});
+      fp32_rows = converted_rows;
+      fp32_row_stride = k_block_size;
+    }
+    const gemm_output output = output_for_block(block, first_k);
+    for (size_t i = first_row; i < block.m; ++i, fp32_rows += fp32_row_stride)
+      for (size_t j = 0; j < block.n; ++j)
+        apply_epilogue(output, i, j, sdot(k, fp32_rows, 1, block.b + j * block.ldb + first_k, 1));
+  }
+}
+
+template <class Element> void compute_dot_products(const gemm_unpacked& block) {
+  const size_t full_group_rows = block.m / 8 * 8;
+  for (size_t i = 0; i < full_group_rows; i += 8) multiply_eight_rows<Element>(block, i);
+  if (full_group_rows < block.m) multiply_last_unpacked_rows<Element>(block, full_group_rows);
 }
 
 // --- Up to 32 columns -------------------------------------------------------------------------------

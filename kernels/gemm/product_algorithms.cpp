@@ -53,9 +53,9 @@ bool is_fast_as_column(const gemm_product& gemm) {
   const bool has_contiguous_rows = gemm.b.stride[1] == 1;
   if (has_contiguous_rows) return true;              // other algorithms read each column, or pack B
   if (gemm.k <= max_small_k) return false;
-  // The other algorithms also read contiguous fp32 columns in place. They are as fast or faster, unless B is large.
-  constexpr size_t min_elements_of_large_b = 1 << 17;
-  return gemm.b.type_index != gemm_type_index(VELTDataTypeFloat32) || gemm.n * gemm.k >= min_elements_of_large_b;
+  // `multiply_few_columns` reads such operands in place, too.
+  const bool has_fp32_operands = gemm.b.type_index == gemm_type_index(VELTDataTypeFloat32) && is_a_row_major(gemm);
+  return gemm.n >= 8 || !has_fp32_operands;
 }
 
 // Computes the transposed product, whose only column is read and stored in order. It may have more rows than a tile of
@@ -118,9 +118,8 @@ bool is_fast_in_row_chunks(const gemm_product& gemm) {
 // --- Products of any size ---------------------------------------------------------------------------
 
 bool is_fast_for_few_columns(const gemm_product& gemm) {
-  if (gemm.m < 8 || gemm.k < 2) return false;
-  const bool is_column_major = gemm.a.stride[0] == 1;
-  if (is_column_major) return gemm.k >= 4;
+  if (gemm.k < 2) return false;
+  if (!is_a_row_major(gemm)) return gemm.m >= 8 && gemm.k >= 4;
   if (gemm.m * gemm.n < min_packed_sums) return true;
   return gemm.k >= gemm.n * select_kernels_for_cpu(gemm_table).min_dot_product_length_per_column;
 }

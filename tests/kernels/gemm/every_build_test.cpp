@@ -109,7 +109,7 @@ TEST_F(EveryBuild, ThinProducts) {
     });
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
       gemm.element_kernels[type].compute_dot_products(
-          {{.m = m, .n = 3, .k = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
+          {{.m = m - 3, .n = 3, .k = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
     });
     for (const auto kernel : {&fully_connected_element_kernels::compute_dot_products,
                               &fully_connected_element_kernels::compute_neuron_lanes}) {
