@@ -216,16 +216,26 @@ class tile_computation {
   tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), y_tile_(tile) {}
 
   void compute_tile() {
-    if (layer_.dequantization_scales) compute_dequantizing_dot_products();
-    else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
-    else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
-    else compute_partial_sums();
     const bool has_contiguous_float_weights = !layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major();
-    if (has_contiguous_float_weights && !layer_.has_uniform_sum_order) recompute_last_neurons();
+    const bool has_other_sum_orders = has_contiguous_float_weights && !layer_.has_uniform_sum_order;
+    if (has_other_sum_orders && are_all_sums_recomputed()) {
+      sums_ = scratch_.unpacked_sums;
+      sums_stride_ = y_tile_.height();
+    } else {
+      compute_sums();
+    }
+    if (has_other_sum_orders) recompute_last_neurons();
     finish_and_store_sums();
   }
 
  private:
+  void compute_sums() {
+    if (layer_.dequantization_scales) compute_dequantizing_dot_products();
+    else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
+    else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
+    else compute_partial_sums();
+  }
+
   // --- Few rows, or few weights -----------------------------------------------------------------------
 
   // Reads the weights of some neurons at a time, and multiplies them by all rows of input. This takes several passes if
@@ -621,6 +631,13 @@ class tile_computation {
       for (size_t neuron = neuron_count / 4 * 4; neuron < pairs_end; ++neuron) recompute_neuron(row, neuron, 2);
       if (has_odd_neuron) recompute_neuron(row, neuron_count - 1, 4);
     }
+  }
+
+  // Whether `recompute_last_neurons` computes all sums of the layer, so that they needn't be computed before.
+  bool are_all_sums_recomputed() const {
+    constexpr size_t min_inputs = 4 * 8;             // with fewer, `recompute_neuron` may keep the old sum
+    if (layer_.input_count < min_inputs) return false;
+    return layer_.input_rows == 1 ? layer_.neurons < 4 : layer_.input_rows < 4 && layer_.neurons == 1;
   }
 
   // Computes the sum of a neuron for a row of input again, with another order of additions. Groups of eight products
