@@ -124,6 +124,21 @@ struct layer_args {
   bool can_read_inputs_in_place() const {
     return x.stride[0] == 1 && (is_int8() || x.type_index == gemm_type_index(VELTDataTypeFloat32));
   }
+  // A layer with a single neuron and several rows of input can also be computed as a layer with several neurons and a
+  // single row: each row then counts as the weights of a neuron. The order of additions stays the same. This is faster,
+  // since kernels always compute several neurons at a time.
+  bool can_exchange_operands() const {
+    const bool has_contiguous_floats = w.is_float() && w.stride[1] == 1 && x.is_float() && x.stride[0] == 1;
+    return neurons == 1 && input_rows > 1 && has_contiguous_floats && !is_softmax(activation.function);
+  }
+  void exchange_operands() {
+    std::swap(neurons, input_rows);
+    std::swap(w, x);
+    std::swap(w.stride[0], w.stride[1]);
+    std::swap(x.stride[0], x.stride[1]);
+    y = y.transposed();
+    bias.stride[0] = 0;                              // all results have the same bias
+  }
   bool can_buffer_inputs() const {
     return can_read_inputs_in_place() ||
            std::min(input_rows, max_unpacked_tile_rows) * round_up(input_count, 8) <= max_converted_values;
@@ -637,7 +652,7 @@ class tile_computation {
   bool are_all_sums_recomputed() const {
     constexpr size_t min_inputs = 4 * 8;             // with fewer, `recompute_neuron` may keep the old sum
     if (layer_.input_count < min_inputs) return false;
-    return layer_.input_rows == 1 ? layer_.neurons < 4 : layer_.input_rows < 4 && layer_.neurons == 1;
+    return layer_.input_rows == 1 && layer_.neurons < 4;
   }
 
   // Computes the sum of a neuron for a row of input again, with another order of additions. Groups of eight products
@@ -836,6 +851,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   if (!check_float_activation(layer.activation)) return -1;
   if (layer.neurons == 0 || layer.input_rows == 0) return 0;
 
+  if (layer.can_exchange_operands()) layer.exchange_operands();
   threads = threads == 0 ? choose_thread_count(layer) : std::min(threads, layer.neurons);
   layer.algorithm = choose_algorithm(layer);
   const tile_size max_tile = max_tile_size(layer, threads);

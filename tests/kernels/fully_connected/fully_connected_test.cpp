@@ -110,6 +110,7 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {1, 1, 1},
                                          {0, 5, 2, false, fp32, fp32, fp32, fp32},
                                          {8, 7, 3},
+                                         {300, 1, 70, false, fp16, fp32, fp32, fp16, 3, 2, relu},
                                          {1000, 13, 1},
                                          {1001, 300, 1, true},
                                          {2000, 70, 7, false, fp32, fp32, fp32, fp32, 3},
@@ -177,7 +178,8 @@ TEST(FullyConnected, SumsInTheStatedOrder) {
                                           {7, 1971, 131},   {130, 1971, 131}, {3, 27, 5},     {7, 100, 45},
                                           {5003, 27, 5},    {5001, 3, 3},     {9, 5, 3001},   {1, 15, 13},
                                           {1, 17, 7},       {1, 23, 13},      {1, 271, 1001}, {99, 70, 251},
-                                          {9, 21, 1024},    {133, 300, 5}};
+                                          {9, 21, 1024},    {133, 300, 5},    {1, 271, 3},    {7, 271, 1},
+                                          {1001, 77, 1}};
   for (const auto& [rows, k, neurons] : layers)
     for (const bool neurons_are_contiguous : {false, true}) {
       std::mt19937 random(4);
@@ -188,7 +190,8 @@ TEST(FullyConnected, SumsInTheStatedOrder) {
       for (size_t m = 0; m < rows; ++m)
         for (size_t n = 0; n < neurons; ++n) {
           size_t accumulator_count = 1;
-          if (!neurons_are_contiguous && m >= rows / 4 * 4) {
+          const bool has_contiguous_weights = !neurons_are_contiguous || neurons == 1;
+          if (has_contiguous_weights && m >= rows / 4 * 4) {
             const bool is_single_row = rows % 2 && m + 1 == rows;
             if (n + 1 == neurons) accumulator_count = is_single_row ? 4 : 2;
             else if (is_single_row && n >= neurons / 4 * 4) accumulator_count = 2;
