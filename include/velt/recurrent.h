@@ -83,10 +83,10 @@ VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer
                                               const filter_parameters* parameters, void* training_cache,
                                               size_t capacity);
 
-/* Computes the element-wise part of a GRU step. `output`, the new state, may alias `hidden_input`, the old state; their
-   sizes are [n, batch]. `input` and `recurrent` are the matrix products of the input and of the old state, [n, 3,
-   batch], for update gate, reset gate and candidate. FirstMajor layouts list the sizes in this order as well. Elements
-   are fp32 or fp16; stride 0 stands for that of a contiguous tensor. Returns 0 on success. */
+/* Computes the element-wise part of a step of PyTorch's GRU. `output`, the new state, may alias `hidden_input`, the old
+   state; their sizes are [n, batch]. `input` and `recurrent` are the matrix products of the input and of the old state,
+   plus biases, [n, 3, batch], for update gate, reset gate and candidate. FirstMajor layouts list the sizes in this order
+   as well. Elements are fp32 or fp16; stride 0 stands for that of a contiguous tensor. Returns 0 on success. */
 VELT_API int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                                        const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent);
 
