@@ -8,8 +8,9 @@
 namespace velt {
 
 // compute_plane_gradient has eight adjacent columns of a plane in the SIMD lanes. It is for layers with too few
-// channels to fill the lanes, and is_plane_gradient_fast returns whether it is the right algorithm for a layer. It
-// reads planes in place, unless the column step isn't 1, or the planes would map to the same L1 sets.
+// channels to fill the lanes, or with a single input channel. is_plane_gradient_fast returns whether it is the right
+// algorithm for a layer. It reads planes in place, unless the column step isn't 1, or the planes would map to the same
+// L1 sets.
 bool is_plane_gradient_fast(const convolution_shape& shape);
 void compute_plane_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 

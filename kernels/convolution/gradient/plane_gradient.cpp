@@ -21,9 +21,10 @@ constexpr size_t floats_per_cache_line = 16;
 // The sums of a weight's gradient are stored in sets of eight, for eight interleaved columns.
 // - gradient_order::interleaved_8x8: a set for each of eight interleaved rows, one for the last rows, and one for the
 //   last columns, which has a sum for each of eight interleaved rows.
-// - Other orders: a set for most columns, and up to three sets for the remaining columns. Only the first sum of these
-//   is used.
+// - Other orders: a set for the columns in full blocks, and one for the columns after them.
 constexpr size_t interleaved_rows = 8, last_rows_set = 8, last_columns_set = 9;
+constexpr size_t block_columns_set = 0, columns_after_blocks_set = 1;
+constexpr size_t columns_per_block = 4;                // with gradient_order::blocks
 
 // Whether the planes would evict each other from L1. A column is read in all images before the next one, and planes
 // whose distance is a multiple of 1024 bytes map to the same cache sets. Batches of 32 x 32 pixels took up to eight
@@ -86,7 +87,7 @@ class prepared_planes {
     if (are_images_rows) row_strides = image_strides;
   }
 
-  size_t sum_set_count() const { return is_interleaved_8x8 ? last_columns_set + 1 : 4; }
+  size_t sum_set_count() const { return is_interleaved_8x8 ? last_columns_set + 1 : columns_after_blocks_set + 1; }
   // Returns the size of a set of sums for all output channels. The kernel needs an even number of these.
   size_t sum_set_floats() const { return round_up(shape.output_channels, 2) * 8; }
   // Returns the offset of an input element in its copied plane.
@@ -233,26 +234,18 @@ class tap_summation {
   }
 
   // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8. sum_columns adds the columns
-  // that its lambda selects to a set of eight sums. The columns in full blocks are distributed to the eight sums of set
-  // 0, in one or two passes over the rows. The last columns have sums in sets of their own.
+  // that its lambda selects to a set of eight sums. The columns in full blocks are distributed to the eight sums of
+  // their set, in one or two passes over the rows.
   void sum_all_positions() const {
     clear_sums({0, layer_.sum_set_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
-      sum_columns(0, [&](size_t column_count) { return subset_.interleaved_columns(column_count, pass); });
-    if (subset_.order != gradient_order::blocks) {
-      sum_columns(1, [&](size_t column_count) {
-        return range{subset_.columns_in_blocks(column_count), column_count};
-      });
-      return;
-    }
-    // Each of the last columns has its own partial sum. There are up to three, since blocks have 4 columns. If there
-    // are fewer, the other ranges don't contain a column: `column` is then at least column_count.
-    constexpr size_t max_last_columns = 3;
-    for (size_t i = 0; i < max_last_columns; ++i)
-      sum_columns(1 + i, [&](size_t column_count) {
-        const size_t column = subset_.columns_in_blocks(column_count) + i;
-        return range{column, std::min(column + 1, column_count)};
-      });
+      sum_columns(block_columns_set,
+                  [&](size_t column_count) { return subset_.interleaved_columns(column_count, pass); });
+    sum_columns(columns_after_blocks_set, [&](size_t column_count) {
+      const range last_columns{subset_.columns_in_blocks(column_count), column_count};
+      if (!has_sum_per_last_column() || last_columns.size() == 0) return last_columns;
+      return range{column_count - columns_per_block, column_count};
+    });
   }
 
   // Merges the partial sums, and stores the gradients. With `adds_to_result`, adds them to the gradients of the
@@ -376,22 +369,21 @@ class tap_summation {
   // Regions and cached_columns count from the first output for which the tap is inside the input. `selection` and
   // cached_rows count from the first output row of the layer, so that all taps use the same rows of `dy` at a time.
   // Each part of the columns starts at a multiple of 8 (see max_columns), so that the kernel, which distributes columns
-  // to eight sums in turn, continues with the first sum.
+  // to eight sums in turn, continues with the first sum. The columns after the blocks are few, and aren't split.
   template <class F> void sum_rows(const row_selection& selection, size_t sum_set, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
+    const bool has_blocks = layer_.is_interleaved_8x8 || sum_set == block_columns_set;
     const size_t max_rows = std::max<size_t>(max_cached_positions / (width * images_at_once_), 1);
-    const size_t max_columns = std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8;
-    // A set has eight sums, for eight interleaved columns. But unless the order is interleaved_8x8, the sets after the
-    // first one are for the columns that are left, which are all added to the first sum of their set.
-    const bool has_interleaved_columns = layer_.is_interleaved_8x8 || sum_set == 0;
+    const size_t max_columns =
+        has_blocks ? std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8 : width;
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.plane_strides.dy,
-                                   .is_interleaved = has_interleaved_columns,
+                                   .is_interleaved = has_blocks || has_sum_per_last_column(),
                                    .row_strides = {.dy = selection.step * layer_.row_strides.dy,
                                                    .input = selection.step * layer_.row_strides.input},
                                    .image_strides = layer_.image_strides};
-    for_each_subrange({0, height}, round_up(max_rows, selection.step), [&](range cached_rows) {
+    const auto sum_cached_rows = [&](range cached_rows) {
       for_each_subrange({0, width}, max_columns, [&](range cached_columns) {
         sum_taps(args, [&](const tap_data& tap) {
           // The rows and columns of the region that are in the cached part. If there are none, a range may end before
@@ -404,7 +396,23 @@ class tap_summation {
           return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sum_set);
         });
       });
-    });
+    };
+    // Taps only share a kernel call if they have the same rows. So the rows that all taps have are summed separately
+    // from those before and after them, which are in the padding for some taps.
+    const range shared_rows = find_shared_rows(height, find_region);
+    for (const range rows : {range{0, shared_rows.begin}, shared_rows, range{shared_rows.end, height}})
+      for_each_subrange(rows, round_up(max_rows, selection.step), sum_cached_rows);
+  }
+
+  // Returns the output rows that are in the regions of all taps, or all output rows if there are none.
+  template <class F> range find_shared_rows(size_t height, F&& find_region) const {
+    range shared{0, height};
+    for (const tap_data& tap : taps_) {
+      const range rows = find_region(tap).rows;
+      shared.begin = std::max(shared.begin, tap.rows.begin + rows.begin);
+      shared.end = std::min(shared.end, tap.rows.begin + rows.end);
+    }
+    return shared.begin < shared.end ? shared : range{0, height};
   }
 
   // Returns the pixels in the given output rows and columns, for adding their products to a set of sums. Rows are
@@ -454,16 +462,28 @@ class tap_summation {
     kernels_.accumulate_plane_gradients(args);
   }
 
+  // Whether each of the columns after the full blocks has its own partial sum, instead of one for all of them. The
+  // kernel can't distribute fewer than four columns to sums. So it gets the last four columns, and adds them to the
+  // first four sums of the set. Those before the last columns are in a block, and their sums in this set are ignored.
+  // Requires that each tap is inside the input for at least four output columns: see is_plane_gradient_fast.
+  bool has_sum_per_last_column() const { return subset_.order == gradient_order::blocks; }
+  // Returns the index of the sum for the first column after the full blocks. If there are fewer than three such
+  // columns, the sums after theirs are 0.
+  size_t first_last_column_sum(const tap_data& tap) const {
+    if (!has_sum_per_last_column()) return 0;
+    const size_t column_count = tap.columns.size();
+    return columns_per_block - (column_count - subset_.columns_in_blocks(column_count));
+  }
+
   // Returns the gradient of a weight: the total of its partial sums, in the order that merge_partial_sums defines. It
   // calls the lambdas below to load the sums. They are stored in sets of eight: `sums[set * sum_set_floats_ + i]` is
   // sum i of a set. interleaved_8x8 has a set for each of eight interleaved rows, one for the last rows and one for the
-  // last columns. Other orders have a set for eight interleaved columns, and up to three for the remaining columns,
-  // which only use their first sum.
+  // last columns. Other orders have a set for eight interleaved columns, and one for the columns after the full blocks.
   float merge_sums_of_weight(const tap_data& tap, size_t output_channel) const {
     const float* const sums = tap.first_position.sums + output_channel * 8;
     if (!layer_.is_interleaved_8x8) {
-      // Sums 0 to 7 are in set 0, and the sums 8, 9 and 10 are the first ones of the sets 1, 2 and 3.
-      const auto get_column_sum = [&](size_t i) { return i < 8 ? sums[i] : sums[(i - 7) * sum_set_floats_]; };
+      const float* const last_sums = sums + columns_after_blocks_set * sum_set_floats_ + first_last_column_sum(tap);
+      const auto get_column_sum = [&](size_t i) { return i < 8 ? sums[i] : last_sums[i - 8]; };
       const auto get_no_sum = [](size_t) { return 0.0f; };  // only interleaved_8x8 has the other partial sums
       return merge_partial_sums(subset_.order, get_column_sum, get_no_sum, std::identity{});
     }
@@ -568,6 +588,14 @@ class plane_gradient_runner {
 
 }  // namespace
 
+// Returns the minimum number of output columns for which a tap is inside the input.
+static size_t min_tap_columns(const convolution_shape& shape) {
+  size_t min_columns = SIZE_MAX;
+  for (size_t tap = 0; tap < static_cast<size_t>(shape.x_axis.window_size); ++tap)
+    min_columns = std::min(min_columns, valid_outputs_for_tap(shape.x_axis, tap).size());
+  return min_columns;
+}
+
 // Each weight has a constant cost in compute_plane_gradient, whereas in the other algorithms, each thread packs all
 // pixels. So compute_plane_gradient is faster if there are few pairs of an input and an output channel, compared to the
 // numbers of pixels and threads. All limits were found by measurements.
@@ -581,18 +609,29 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
   const size_t threads = resolve_thread_count(shape.threads), pixels = shape.images * shape.output_plane_size();
   const size_t channel_pairs = shape.groups * shape.input_channels * shape.output_channels;
+  // See has_sum_per_last_column.
+  const bool has_narrow_taps = min_tap_columns(shape) < columns_per_block;
+  if (has_narrow_taps && subsets[0].order == gradient_order::blocks) return false;
   // Without padding, all weights use the same number of pixels, and loading these from planes is faster.
   if (shape.groups == 1 && (is_interleaved_8x8 || is_pointwise(shape))) {
     const size_t max_pairs_for_threads = 100 + 20 * threads, max_pairs_for_pixels = pixels / 40;
     return channel_pairs <= std::min(max_pairs_for_pixels, max_pairs_for_threads);
   }
+  // The other algorithms load a vector for each product if there is a single input channel. So planes are also faster
+  // for many output channels, unless they have to be copied.
+  const bool has_single_input = shape.groups * shape.input_channels == 1;
+  const bool are_planes_copied = shape.x_axis.step > 1 || do_planes_share_cache_sets(shape);
+  if (has_single_input && !are_planes_copied) {
+    constexpr size_t max_outputs = 128;
+    return shape.output_channels <= std::min(max_outputs, pixels / 12);
+  }
   // Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
-  // one kernel per group, and for short rows with 16 channels. The other algorithms are then faster from fewer channel
-  // pairs on.
+  // one kernel per group, and for short rows with 16 input channels. The other algorithms are then faster from fewer
+  // channel pairs on.
   const bool is_single_narrow_image = shape.images == 1 && shape.x_axis.out_size <= 8;
   const bool has_small_planes = shape.input_channels * shape.output_channels == 1 && shape.output_plane_size() <= 256;
-  const bool has_short_rows = std::max(shape.input_channels, shape.output_channels) == 16 &&
-                              shape.x_axis.out_size <= 28 && shape.x_axis.padding_before > 0 && shape.x_axis.step == 1;
+  const bool has_short_rows = shape.input_channels == 16 && shape.x_axis.out_size <= 28 &&
+                              shape.x_axis.padding_before > 0 && shape.x_axis.step == 1;
   const bool is_packing_fast = is_single_narrow_image || (threads == 1 && (has_small_planes || has_short_rows));
   const size_t max_pairs_for_threads = is_packing_fast ? 12 : 12 + 8 * threads;
   const size_t max_pairs_for_pixels = 3 + pixels / 128;

@@ -288,6 +288,10 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     for (const size_t width : {1, 8})                      // contiguous rows
       check_gradient({1, 1, 2, outputs, make_axis(20003 / width, 5, 1, 1, 2), make_axis(width, 1, 1, 1, 0), 2});
   }
+  // So many images that the cached columns end between the last four.
+  const convolution_shape many_images{1100, 1, 1, 7, make_axis(3, 3, 1, 1, 1), make_axis(11, 3, 1, 1, 1), 2};
+  EXPECT_TRUE(is_plane_gradient_fast(many_images));
+  check_gradient(many_images);
   // Images that need more memory than a thread's scratch buffer.
   check_gradient({1, 1, 1, 1, make_axis(400, 1, 1, 1, 0), make_axis(400, 1, 1, 1, 0), 1});
   // Windows of one element whose strides skip pixels, with either side in the lanes.
