@@ -20,9 +20,9 @@ void gather_elements(size_t element_size, size_t n, const void* elements, const 
 
 // The stride of the copied columns is longer than they are. With a power of two, all columns would begin in the same
 // cache set.
-column_sorter::column_sorter(VELTDataType type, size_t n, bool ascending)
-    : type_(type), n_(n), element_size_(element_bytes(type)), column_stride_(round_up(n, 16) + 16),
-      ascending_(ascending), buffers_(thread_scratch<buffers>()) {}
+column_sorter::column_sorter(VELTDataType type, size_t n, size_t result_count, bool ascending)
+    : type_(type), n_(n), result_count_(result_count), element_size_(element_bytes(type)),
+      column_stride_(round_up(n, 16) + 16), ascending_(ascending), buffers_(thread_scratch<buffers>()) {}
 
 void column_sorter::load_columns(const void* first_element, size_t row_stride, size_t column_count) {
   column_count_ = column_count;
@@ -32,19 +32,19 @@ void column_sorter::load_columns(const void* first_element, size_t row_stride, s
 
 bool column_sorter::sort_column(size_t c) {
   constexpr ptrdiff_t packed_stride = 1;
-  return sort_indices(type_, n_, column(c), packed_stride, positions(c), packed_stride, ascending_);
+  return sort_first_indices(type_, n_, result_count_, column(c), packed_stride, positions(c), ascending_);
 }
 
-void column_sorter::write_elements(size_t result_count, void* out, size_t row_stride) {
+void column_sorter::write_elements(void* out, size_t row_stride) {
   for (size_t c = 0; c < column_count_; ++c)
-    gather_elements(element_size_, result_count, column(c), reinterpret_cast<const uint32_t*>(positions(c)),
+    gather_elements(element_size_, result_count_, column(c), reinterpret_cast<const uint32_t*>(positions(c)),
                     buffers_.sorted_columns + c * column_stride_ * element_size_);
-  transpose_2d(element_size_, {.width = result_count, .height = column_count_},
+  transpose_2d(element_size_, {.width = result_count_, .height = column_count_},
                {buffers_.sorted_columns, column_stride_}, {out, row_stride});
 }
 
-void column_sorter::write_positions(size_t result_count, void* out, size_t row_stride) const {
-  transpose_2d(sizeof(int32_t), {.width = result_count, .height = column_count_},
+void column_sorter::write_positions(void* out, size_t row_stride) const {
+  transpose_2d(sizeof(int32_t), {.width = result_count_, .height = column_count_},
                {positions(0), column_stride_}, {out, row_stride});
 }
 

@@ -21,9 +21,9 @@ class column_sorter {
   static constexpr size_t max_length = 16000;    // of longer columns, too few fit into the buffer
   static constexpr size_t max_columns = 16;
 
-  // Prepares to sort columns of n elements, up to `max_length`. `can_sort_indices` must return true for the type.
-  // Throws std::bad_alloc.
-  column_sorter(VELTDataType type, size_t n, bool ascending);
+  // Prepares to sort columns of n elements, up to `max_length`, and to write the first `result_count` elements of each.
+  // `can_sort_indices` must return true for the type. Throws std::bad_alloc.
+  column_sorter(VELTDataType type, size_t n, size_t result_count, bool ascending);
 
   // Returns how many columns can be loaded at once.
   size_t columns_per_load() const { return std::min(buffers::capacity / column_stride_, max_columns); }
@@ -32,9 +32,9 @@ class column_sorter {
   const void* column(size_t c) const { return buffers_.columns + c * column_stride_ * element_size_; }
   // Sorts loaded column c. Returns false if an allocation fails.
   bool sort_column(size_t c);
-  // Write the first `result_count` elements of each column, or their positions. All loaded columns must be sorted.
-  void write_elements(size_t result_count, void* out, size_t row_stride);
-  void write_positions(size_t result_count, void* out, size_t row_stride) const;
+  // Write the results of each column, or their positions. All loaded columns must be sorted.
+  void write_elements(void* out, size_t row_stride);
+  void write_positions(void* out, size_t row_stride) const;
 
  private:
   struct buffers {
@@ -45,7 +45,7 @@ class column_sorter {
   int32_t* positions(size_t c) const { return buffers_.positions + c * column_stride_; }
 
   const VELTDataType type_;
-  const size_t n_, element_size_, column_stride_;
+  const size_t n_, result_count_, element_size_, column_stride_;
   const bool ascending_;
   size_t column_count_ = 0;
   buffers& buffers_;

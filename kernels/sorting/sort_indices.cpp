@@ -37,44 +37,50 @@ struct index_row {
   void write_position(size_t i, int32_t position) const { indices[static_cast<ptrdiff_t>(i) * stride] = position; }
 };
 
+// The entries of all elements, which are created from their keys, and entries in memory.
+struct created_entries {
+  const uint32_t* keys;
+  entry operator[](size_t i) const { return make_entry(keys[i], i); }
+};
+using stored_entries = const entry*;
+
 // Radix sort: sorts the elements by each digit of their keys, from the lowest digit to the highest. A digit has `Bits`
 // bits, and a key has `Passes` digits. `offsets` first counts how often each digit occurs, and then has the position of
-// the next element with this digit. The first pass creates the entries, and the last one writes their positions to
-// `out`. Between them, `entries` and `buffer` take turns; both have space for n entries.
+// the next element with this digit. The first pass reads `unsorted`, which may be in `buffer`, and the last one writes
+// the positions of the entries to `out`. Between them, `entries` and `buffer` take turns. They have space
+// for n entries.
 //
-// The function is aligned to a cache line. Otherwise, its short loops may take up to 50 % longer while another thread
-// uses the same core.
-template <unsigned Bits, unsigned Passes>
-[[gnu::aligned(64)]] void radix_sort(size_t n, const uint32_t* keys, entry* entries, entry* buffer,
-                                     const index_row& out) {
+// The function is aligned to a cache line, and not inlined. Otherwise, its short loops may take up to 50 % longer while
+// another thread uses the same core.
+template <unsigned Bits, unsigned Passes, class Entries>
+[[gnu::noinline, gnu::aligned(64)]] void radix_sort(size_t n, Entries unsorted, entry* entries, entry* buffer,
+                                                    const index_row& out) {
   constexpr size_t bucket_count = size_t{1} << Bits;
   std::array<std::array<uint32_t, bucket_count>, Passes> offsets{};
   const auto digit_of = [](uint32_t key, unsigned pass) { return key >> pass * Bits & (bucket_count - 1); };
   for (size_t i = 0; i < n; ++i)
-    for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(keys[i], pass)];
+    for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(key_of(unsorted[i]), pass)];
   // Each sum waits for the previous one, so the sums of all passes are interleaved.
   uint32_t sums[Passes] = {};
   for (size_t bucket = 0; bucket < bucket_count; ++bucket)
     for (unsigned pass = 0; pass < Passes; ++pass) sums[pass] += std::exchange(offsets[pass][bucket], sums[pass]);
 
-  const auto distribute = [&](unsigned pass, auto load_entry, auto store_entry) {
+  const auto distribute = [&](unsigned pass, auto source, auto store_entry) {
     uint32_t* const pass_offsets = offsets[pass].data();
     for (size_t i = 0; i < n; ++i) {
-      const entry e = load_entry(i);
+      const entry e = source[i];
       store_entry(pass_offsets[digit_of(key_of(e), pass)]++, e);
     }
   };
-  const auto create_entry = [=](size_t i) { return make_entry(keys[i], i); };
-  const auto load_from = [](const entry* source) { return [=](size_t i) { return source[i]; }; };
   const auto store_to = [](entry* destination) { return [=](size_t i, entry e) { destination[i] = e; }; };
   const auto write_position = [=](size_t i, entry e) { out.write_position(i, position_of(e)); };
-  if constexpr (Passes == 1) return distribute(0, create_entry, write_position);
-  distribute(0, create_entry, store_to(entries));
+  if constexpr (Passes == 1) return distribute(0, unsorted, write_position);
+  distribute(0, unsorted, store_to(entries));
   for (unsigned pass = 1; pass + 1 < Passes; ++pass) {
-    distribute(pass, load_from(entries), store_to(buffer));
+    distribute(pass, stored_entries(entries), store_to(buffer));
     std::swap(entries, buffer);
   }
-  distribute(Passes - 1, load_from(entries), write_position);
+  distribute(Passes - 1, stored_entries(entries), write_position);
 }
 
 // Stores the keys of n elements. `Stride` is a number, or an integral_constant if the stride is known at compile time.
@@ -83,10 +89,47 @@ void compute_keys(size_t n, const T* values, Stride stride, bool ascending, uint
   for (size_t i = 0; i < n; ++i) keys[i] = order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending);
 }
 
+// Sorts n entries with keys of `KeyBytes` bytes: see radix_sort.
+template <size_t KeyBytes, class Entries>
+void sort_entries(size_t n, Entries unsorted, entry* entries, entry* buffer, const index_row& out) {
+  // The template arguments are the number of bits of a digit, and the number of digits of a key.
+  if (KeyBytes == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, unsorted, entries, buffer, out);
+  else radix_sort<8, KeyBytes>(n, unsorted, entries, buffer, out);
+}
+
+// Selects elements that include the first `result_count` in sorted order, and stores their entries. Returns their
+// number, or 0 if this takes longer than it saves.
+//
+// Sorts a sample of the keys, and selects all elements up to one of them. The first results are expected to end at a
+// lower rank of the sample. If there are more of them after all, which is rare, returns 0, too.
+size_t select_first_entries(size_t n, size_t result_count, const uint32_t* keys, entry* selected) {
+  constexpr size_t sample_size = max_ranked_keys, safety_margin = 8;
+  constexpr size_t min_length = 384, max_limit_rank = sample_size / 2;         // measured
+  if (n < min_length) return 0;
+
+  const size_t limit_rank = result_count * sample_size / n + safety_margin;
+  if (limit_rank > max_limit_rank) return 0;
+  uint32_t sample[sample_size];
+  int32_t ranks[sample_size + 7];
+  for (size_t i = 0; i < sample_size; ++i) sample[i] = keys[i * n / sample_size];
+  select_kernels_for_cpu(key_rank_table).compute_ranks(sample_size, sample, ranks);
+  const int32_t* const limit_position = std::find(ranks, ranks + sample_size, static_cast<int32_t>(limit_rank));
+  const uint32_t limit = sample[limit_position - ranks];
+
+  // Branches would be hard to predict. So each entry is stored, and the next one overwrites it if it isn't selected.
+  size_t count = 0;
+  for (size_t i = 0; i < n; ++i) {
+    selected[count] = make_entry(keys[i], i);
+    count += keys[i] <= limit ? 1 : 0;
+  }
+  return count >= result_count ? count : 0;
+}
+
 // Writes the positions of n elements to `out`, in the order of the elements. Sorts their keys, which are unsigned
-// integers in the same order. Returns false if an allocation fails.
+// integers in the same order. Only the first `result_count` positions are valid. Returns false if an allocation fails.
 template <class T>
-bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
+bool sort_row_indices(size_t n, size_t result_count, const T* values, ptrdiff_t stride, const index_row& out,
+                      bool ascending) {
   uint32_t short_row_keys[max_ranked_keys];
   call_buffer<entry> buffers;                    // for long rows: n entries twice, and n keys
   uint32_t* keys = short_row_keys;
@@ -101,32 +144,42 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
 
   // This check takes little time, because it stops at the first pair that isn't in order.
   if (std::is_sorted(keys, keys + n)) {
-    for (size_t i = 0; i < n; ++i) out.write_position(i, static_cast<int32_t>(i));
+    for (size_t i = 0; i < result_count; ++i) out.write_position(i, static_cast<int32_t>(i));
   } else if (!is_long_row) {
     int32_t ranks[max_ranked_keys + 7];
     select_kernels_for_cpu(key_rank_table).compute_ranks(n, keys, ranks);
     for (size_t i = 0; i < n; ++i) out.write_position(static_cast<size_t>(ranks[i]), static_cast<int32_t>(i));
   } else {
     entry *const entries = buffers.get(), *const buffer = entries + n;
-    // The template arguments are the number of bits of a digit, and the number of digits of a key.
-    if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, keys, entries, buffer, out);
-    else radix_sort<8, sizeof(T)>(n, keys, entries, buffer, out);
+    // Keys of a single digit are sorted as fast as they are selected.
+    const size_t selected_count = sizeof(T) > 1 ? select_first_entries(n, result_count, keys, buffer) : 0;
+    if (selected_count > 0) sort_entries<sizeof(T)>(selected_count, stored_entries(buffer), entries, buffer, out);
+    else sort_entries<sizeof(T)>(n, created_entries{keys}, entries, buffer, out);
   }
   return true;
 }
 
 }  // namespace
 
-bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
-                  ptrdiff_t index_stride, bool ascending) {
+static bool sort_row(VELTDataType type, size_t n, size_t result_count, const void* values, ptrdiff_t stride,
+                     const index_row& out, bool ascending) {
   if (!can_sort_indices(type)) return false;
-  const index_row out = {.indices = indices, .stride = index_stride};
   bool succeeded = false;
   dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
-      succeeded = sort_row_indices(n, static_cast<const T*>(values), stride, out, ascending);
+      succeeded = sort_row_indices(n, result_count, static_cast<const T*>(values), stride, out, ascending);
   });
   return succeeded;
+}
+
+bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
+                  ptrdiff_t index_stride, bool ascending) {
+  return sort_row(type, n, n, values, stride, {.indices = indices, .stride = index_stride}, ascending);
+}
+
+bool sort_first_indices(VELTDataType type, size_t n, size_t result_count, const void* values, ptrdiff_t stride,
+                        int32_t* indices, bool ascending) {
+  return sort_row(type, n, result_count, values, stride, {.indices = indices, .stride = 1}, ascending);
 }
 
 }  // namespace velt

@@ -20,4 +20,9 @@ constexpr bool can_sort_indices(VELTDataType type) {
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending);
 
+// Like `sort_indices`, but only the first `result_count` positions are valid. `indices` is contiguous, and must have
+// space for n positions.
+bool sort_first_indices(VELTDataType type, size_t n, size_t result_count, const void* values, ptrdiff_t stride,
+                        int32_t* indices, bool ascending);
+
 }  // namespace velt

@@ -83,12 +83,11 @@ void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
   kernels_[ascending_].search_column(make_kernel_arguments(first_element, stride));
 }
 
-// Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
+// Sorts the column. This needs space for n positions, which fit into the buffer: it has 160 bytes for each of k
 // results, and k is at least n / 32 if sorting is faster. Returns false if an allocation fails.
 bool top_k_search::sort_column(const void* first_element, ptrdiff_t stride) {
   int32_t* const positions = reinterpret_cast<int32_t*>(buffer_.get());
-  constexpr ptrdiff_t position_stride = 1;
-  return sort_indices(type_, n_, first_element, stride, positions, position_stride, ascending_);
+  return sort_first_indices(type_, n_, k_, first_element, stride, positions, ascending_);
 }
 
 void top_k_search::search_eight_columns(const void* first_element, ptrdiff_t stride) {
@@ -320,17 +319,15 @@ bool sort_loaded_columns(column_sorter& sorter, const top_k_operands& operands, 
 // returns false, and returns the number of columns before them.
 [[gnu::noinline]] size_t sort_first_columns(const top_k_operands& operands, const strided_columns& in,
                                             const result_columns& results, size_t column_count) {
-  column_sorter sorter(operands.input.data_type, operands.column_length(), operands.ascending);
+  column_sorter sorter(operands.input.data_type, operands.column_length(), results.result_count, operands.ascending);
   const strided_columns &values = results.values, &indices = results.indices;
   for (size_t column = 0; column < column_count;) {
     const size_t loaded_count = std::min(column_count - column, sorter.columns_per_load());
     sorter.load_columns(in.first_element(column), static_cast<size_t>(in.element_stride), loaded_count);
     if (!sort_loaded_columns(sorter, operands, loaded_count)) return column;
-    sorter.write_elements(results.result_count, values.first_element(column),
-                          static_cast<size_t>(values.element_stride));
+    sorter.write_elements(values.first_element(column), static_cast<size_t>(values.element_stride));
     if (indices.data)
-      sorter.write_positions(results.result_count, indices.first_element(column),
-                             static_cast<size_t>(indices.element_stride));
+      sorter.write_positions(indices.first_element(column), static_cast<size_t>(indices.element_stride));
     column += loaded_count;
   }
   return column_count;

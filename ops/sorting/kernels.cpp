@@ -101,7 +101,7 @@ struct argsort_operands {
 // Sort the columns in a range. Return false if an allocation fails.
 bool sort_adjacent_columns(const argsort_operands& operands, range columns) {
   const auto& [out, in, axis, ascending, column_nest] = operands;
-  column_sorter sorter(in.data_type, operands.column_length(), ascending);
+  column_sorter sorter(in.data_type, operands.column_length(), operands.column_length(), ascending);
   bool succeeded = true;
   for_each_inner_loop(column_nest, columns, [&](const auto& offsets, size_t column_count) {
     for_each_subrange({0, column_count}, sorter.columns_per_load(), [&](range loaded) {
@@ -111,8 +111,7 @@ bool sort_adjacent_columns(const argsort_operands& operands, range columns) {
       for (size_t c = 0; c < loaded.size(); ++c)
         if (!sorter.sort_column(c)) succeeded = false;
       if (!succeeded) return;
-      sorter.write_positions(operands.column_length(), element_ptr(out, offsets[0] + first_column),
-                             static_cast<size_t>(out.stride[axis]));
+      sorter.write_positions(element_ptr(out, offsets[0] + first_column), static_cast<size_t>(out.stride[axis]));
     });
   });
   return succeeded;

@@ -45,6 +45,13 @@ template <class T> void check_sort() {
       ASSERT_TRUE(sort_indices(data_type_of<T>, n, x.data(), 2, result.data(), 3, ascending));
       for (size_t i = 0; i < n; ++i) ASSERT_EQ(result[3 * i], expected[i]) << i << " of " << n;
       ASSERT_TRUE(n < 2 || result[1] == -7);
+
+      const size_t first_count = (n + 9) / 10;
+      result.resize(n);
+      ASSERT_TRUE(sort_first_indices(data_type_of<T>, n, first_count, x.data(), 2, result.data(), ascending));
+      result.resize(first_count);
+      expected.resize(first_count);
+      ASSERT_EQ(result, expected) << first_count << " of " << n;
     }
 }
 
@@ -59,6 +66,17 @@ TEST(SortIndices, EveryTypeAndLength) {
   int32_t i = 5;
   EXPECT_FALSE(sort_indices(VELTDataTypeUInt8, 1, &x, 1, &i, 1, true));
   EXPECT_EQ(i, 5);
+}
+
+// The elements are selected by a sample. Here, it only has the smallest ones, so it selects too few.
+TEST(SortIndices, FirstElementsAreNotInSample) {
+  constexpr size_t n = 960, first_count = 150;
+  std::vector<int32_t> x(n), result(n), expected(n);
+  for (size_t i = 0; i < n; ++i) x[i] = static_cast<int32_t>(i % 10 == 0 ? i : 5000 - i);
+  std::iota(expected.begin(), expected.end(), 0);
+  std::ranges::sort(expected, {}, [&](int32_t i) { return x[size_t(i)]; });
+  ASSERT_TRUE(sort_first_indices(VELTDataTypeInt32, n, first_count, x.data(), 1, result.data(), true));
+  EXPECT_TRUE(std::equal(result.begin(), result.begin() + first_count, expected.begin()));
 }
 
 // Returns the expected indices. Each element is inserted after the last one that precedes or equals it. Comparisons
