@@ -397,9 +397,13 @@ class tap_summation {
         });
       });
     };
-    // Taps only share a kernel call if they have the same rows. So the rows that all taps have are summed separately
-    // from those before and after them, which are in the padding for some taps.
-    const range shared_rows = find_shared_rows(height, find_region);
+    // Taps only share a kernel call, and the `dy` that it loads, if they have the same rows. So the rows that all taps
+    // have are summed separately from those before and after them, which are in the padding for some taps. With a
+    // single output channel or few products, the additional calls take longer than this saves.
+    constexpr size_t min_products_per_tap = 4096;        // measured
+    const size_t products_per_tap = height / selection.step * width * images_at_once_ * output_channel_count_;
+    const bool splits_rows = output_channel_count_ > 1 && products_per_tap >= min_products_per_tap;
+    const range shared_rows = splits_rows ? find_shared_rows(height, find_region) : range{0, height};
     for (const range rows : {range{0, shared_rows.begin}, shared_rows, range{shared_rows.end, height}})
       for_each_subrange(rows, round_up(max_rows, selection.step), sum_cached_rows);
   }
