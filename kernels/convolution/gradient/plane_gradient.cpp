@@ -26,6 +26,13 @@ constexpr size_t interleaved_rows = 8, last_rows_set = 8, last_columns_set = 9;
 constexpr size_t block_columns_set = 0, columns_after_blocks_set = 1;
 constexpr size_t columns_per_block = 4;                // with gradient_order::blocks
 
+// Whether a tap is inside the input for fewer output columns than a block has.
+bool has_narrow_taps(const window_axis& x_axis) {
+  for (size_t tap = 0; tap < static_cast<size_t>(x_axis.window_size); ++tap)
+    if (valid_outputs_for_tap(x_axis, tap).size() < columns_per_block) return true;
+  return false;
+}
+
 // Whether the planes would evict each other from L1. A column is read in all images before the next one, and planes
 // whose distance is a multiple of 1024 bytes map to the same cache sets. Batches of 32 x 32 pixels took up to eight
 // times as long.
@@ -43,6 +50,7 @@ class prepared_planes {
   convolution_shape shape;
   const call_vector<weight_subset> subsets;
   const bool is_interleaved_8x8;
+  const bool has_narrow_taps;
   const float *dy, *input;
   float* const result;
   const size_t plane_padding;                          // floats between copied planes
@@ -67,8 +75,8 @@ class prepared_planes {
   // there are several output rows. Otherwise, the stride isn't used.
   prepared_planes(const convolution_shape& original, const float* input_data, const float* dy_data, float* out)
       : shape(original), subsets(plan_gradient_orders(original)),
-        is_interleaved_8x8(subsets[0].order == gradient_order::interleaved_8x8), dy(dy_data),
-        input(input_data), result(out),
+        is_interleaved_8x8(subsets[0].order == gradient_order::interleaved_8x8),
+        has_narrow_taps(velt::has_narrow_taps(original.x_axis)), dy(dy_data), input(input_data), result(out),
         plane_padding(!is_interleaved_8x8 && do_planes_share_cache_sets(original) ? floats_per_cache_line : 0),
         column_step(static_cast<size_t>(original.x_axis.step)),
         phase_stride(ceil_div(original.input_plane_size(), column_step) + plane_padding),
@@ -203,7 +211,7 @@ class tap_summation {
   void sum_interleaved_rows(size_t row_remainder) const {
     const size_t sum_set = row_remainder;
     clear_sums({sum_set, sum_set + 1});
-    sum_rows({.step = interleaved_rows, .remainder = row_remainder}, sum_set, [](const tap_data& tap) {
+    sum_rows({.step = interleaved_rows, .remainder = row_remainder}, {.set = sum_set}, [](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows_rounded_to_8()}, .columns = {0, tap.columns_rounded_to_8()}};
     });
   }
@@ -213,7 +221,7 @@ class tap_summation {
   void sum_last_rows_and_columns() const {
     static_assert(last_columns_set == last_rows_set + 1);
     clear_sums({last_rows_set, last_columns_set + 1});
-    sum_rows(all_rows, last_rows_set, [](const tap_data& tap) {
+    sum_rows(all_rows, {.set = last_rows_set}, [](const tap_data& tap) {
       return tap_region{.rows = {tap.rows_rounded_to_8(), tap.rows.size()},
                         .columns = {0, tap.columns_rounded_to_8()}};
     });
@@ -239,13 +247,9 @@ class tap_summation {
   void sum_all_positions() const {
     clear_sums({0, layer_.sum_set_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
-      sum_columns(block_columns_set,
+      sum_columns({.set = block_columns_set},
                   [&](size_t column_count) { return subset_.interleaved_columns(column_count, pass); });
-    sum_columns(columns_after_blocks_set, [&](size_t column_count) {
-      const range last_columns{subset_.columns_in_blocks(column_count), column_count};
-      if (!has_sum_per_last_column() || last_columns.size() == 0) return last_columns;
-      return range{column_count - columns_per_block, column_count};
-    });
+    sum_columns_after_blocks();
   }
 
   // Merges the partial sums, and stores the gradients. With `adds_to_result`, adds them to the gradients of the
@@ -273,6 +277,8 @@ class tap_summation {
   };
   // Output rows and columns, counted from the first output for which the tap is inside the input.
   struct tap_region { range rows, columns; };
+  // Where products are added: to the eight sums of a set by column, or all of them to its sum `first_sum`.
+  struct sum_selection { size_t set, first_sum = 0; bool is_interleaved = true; };
   struct tap_pixels {                                  // the pixels that a kernel call adds for a tap
     tap_planes planes;
     size_t row_count, column_count, image_count;
@@ -355,14 +361,52 @@ class tap_summation {
             .sums = tap.first_position.sums};
   }
 
-  // Adds some columns of all rows to a set of each tap's sums. select_columns(n) returns which of n columns to add.
-  template <class F> void sum_columns(size_t sum_set, F&& select_columns) const {
-    sum_rows(all_rows, sum_set, [&](const tap_data& tap) {
+  // Adds some columns of all rows to the selected sums of each tap. select_columns(n) returns which of n columns to add.
+  template <class F> void sum_columns(const sum_selection& sums, F&& select_columns) const {
+    sum_rows(all_rows, sums, [&](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows.size()}, .columns = select_columns(tap.columns.size())};
     });
   }
 
-  // Adds some pixels of each tap to a set of the tap's sums. The pixels are the selected rows of the region that
+  // Sums the columns after the full blocks. With gradient_order::blocks, each of these up to three columns has its own
+  // partial sum. Otherwise, they share one.
+  void sum_columns_after_blocks() const {
+    if (subset_.order != gradient_order::blocks) {
+      sum_columns({.set = columns_after_blocks_set, .is_interleaved = false}, [&](size_t column_count) {
+        return range{subset_.columns_in_blocks(column_count), column_count};
+      });
+      return;
+    }
+    if (sums_last_columns_at_once()) {
+      sum_columns({.set = columns_after_blocks_set}, [&](size_t column_count) {
+        const bool has_last_columns = subset_.columns_in_blocks(column_count) < column_count;
+        return has_last_columns ? range{column_count - columns_per_block, column_count} : range{};
+      });
+      return;
+    }
+    // If there are fewer columns, the other ranges don't contain a column: `column` is then at least column_count.
+    for (size_t i = 0; i < columns_per_block - 1; ++i)
+      sum_columns({.set = columns_after_blocks_set, .first_sum = i, .is_interleaved = false}, [&](size_t column_count) {
+        const size_t column = subset_.columns_in_blocks(column_count) + i;
+        return range{column, std::min(column + 1, column_count)};
+      });
+  }
+
+  // Whether the columns after the full blocks are summed in one kernel call, although each has its own partial sum. The
+  // kernel can't distribute fewer than four columns to sums. So it gets the last four columns, and adds them to the
+  // first four sums of the set. Those before the last columns are in a block, and their sums in this set are ignored.
+  bool sums_last_columns_at_once() const {
+    return subset_.order == gradient_order::blocks && !layer_.has_narrow_taps;
+  }
+  // Returns the index of the sum for the first column after the full blocks. If there are fewer than three such
+  // columns, the sums after theirs are 0.
+  size_t first_last_column_sum(const tap_data& tap) const {
+    if (!sums_last_columns_at_once()) return 0;
+    const size_t column_count = tap.columns.size();
+    return columns_per_block - (column_count - subset_.columns_in_blocks(column_count));
+  }
+
+  // Adds some pixels of each tap to the selected sums of the tap. The pixels are the selected rows of the region that
   // find_region(tap) returns. Processes as many positions at a time as stay in the caches, in images_at_once_ images: a
   // single image for interleaved_8x8, and otherwise all images.
   //
@@ -370,16 +414,16 @@ class tap_summation {
   // cached_rows count from the first output row of the layer, so that all taps use the same rows of `dy` at a time.
   // Each part of the columns starts at a multiple of 8 (see max_columns), so that the kernel, which distributes columns
   // to eight sums in turn, continues with the first sum. The columns after the blocks are few, and aren't split.
-  template <class F> void sum_rows(const row_selection& selection, size_t sum_set, F&& find_region) const {
+  template <class F> void sum_rows(const row_selection& selection, const sum_selection& sums, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
-    const bool has_blocks = layer_.is_interleaved_8x8 || sum_set == block_columns_set;
+    const bool has_blocks = layer_.is_interleaved_8x8 || sums.set == block_columns_set;
     const size_t max_rows = std::max<size_t>(max_cached_positions / (width * images_at_once_), 1);
     const size_t max_columns =
         has_blocks ? std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8 : width;
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.plane_strides.dy,
-                                   .is_interleaved = has_blocks || has_sum_per_last_column(),
+                                   .is_interleaved = sums.is_interleaved,
                                    .row_strides = {.dy = selection.step * layer_.row_strides.dy,
                                                    .input = selection.step * layer_.row_strides.input},
                                    .image_strides = layer_.image_strides};
@@ -393,7 +437,7 @@ class tap_summation {
                            std::min(cached_rows.end, tap.rows.begin + region.rows.end)};
           const range columns{std::max(cached_columns.begin, region.columns.begin),
                               std::min(cached_columns.end, region.columns.end)};
-          return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sum_set);
+          return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sums);
         });
       });
     };
@@ -419,13 +463,14 @@ class tap_summation {
     return shared.begin < shared.end ? shared : range{0, height};
   }
 
-  // Returns the pixels in the given output rows and columns, for adding their products to a set of sums. Rows are
+  // Returns the pixels in the given output rows and columns, for adding their products to the selected sums. Rows are
   // counted from the first output row of the layer, and columns from the first one for which the tap is inside the
   // input.
-  tap_pixels select_pixels(const tap_data& tap, const strided_range& rows, range columns, size_t sum_set) const {
+  tap_pixels select_pixels(const tap_data& tap, const strided_range& rows, range columns,
+                           const sum_selection& sums) const {
     if (rows.count == 0 || columns.begin >= columns.end) return {};
     tap_planes planes = planes_at_position(tap, rows.first - tap.rows.begin, columns.begin);
-    planes.sums += sum_set * sum_set_floats_;
+    planes.sums += sums.set * sum_set_floats_ + sums.first_sum;
     return {.planes = planes,
             .row_count = rows.count,
             .column_count = columns.size(),
@@ -464,19 +509,6 @@ class tap_summation {
     args.taps = taps.data();
     args.tap_count = taps.size();
     kernels_.accumulate_plane_gradients(args);
-  }
-
-  // Whether each of the columns after the full blocks has its own partial sum, instead of one for all of them. The
-  // kernel can't distribute fewer than four columns to sums. So it gets the last four columns, and adds them to the
-  // first four sums of the set. Those before the last columns are in a block, and their sums in this set are ignored.
-  // Requires that each tap is inside the input for at least four output columns: see is_plane_gradient_fast.
-  bool has_sum_per_last_column() const { return subset_.order == gradient_order::blocks; }
-  // Returns the index of the sum for the first column after the full blocks. If there are fewer than three such
-  // columns, the sums after theirs are 0.
-  size_t first_last_column_sum(const tap_data& tap) const {
-    if (!has_sum_per_last_column()) return 0;
-    const size_t column_count = tap.columns.size();
-    return columns_per_block - (column_count - subset_.columns_in_blocks(column_count));
   }
 
   // Returns the gradient of a weight: the total of its partial sums, in the order that merge_partial_sums defines. It
@@ -592,14 +624,6 @@ class plane_gradient_runner {
 
 }  // namespace
 
-// Returns the minimum number of output columns for which a tap is inside the input.
-static size_t min_tap_columns(const convolution_shape& shape) {
-  size_t min_columns = SIZE_MAX;
-  for (size_t tap = 0; tap < static_cast<size_t>(shape.x_axis.window_size); ++tap)
-    min_columns = std::min(min_columns, valid_outputs_for_tap(shape.x_axis, tap).size());
-  return min_columns;
-}
-
 // Each weight has a constant cost in compute_plane_gradient, whereas in the other algorithms, each thread packs all
 // pixels. So compute_plane_gradient is faster if there are few pairs of an input and an output channel, compared to the
 // numbers of pixels and threads. All limits were found by measurements.
@@ -613,29 +637,28 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
   const size_t threads = resolve_thread_count(shape.threads), pixels = shape.images * shape.output_plane_size();
   const size_t channel_pairs = shape.groups * shape.input_channels * shape.output_channels;
-  // See has_sum_per_last_column.
-  const bool has_narrow_taps = min_tap_columns(shape) < columns_per_block;
-  if (has_narrow_taps && subsets[0].order == gradient_order::blocks) return false;
   // Without padding, all weights use the same number of pixels, and loading these from planes is faster.
   if (shape.groups == 1 && (is_interleaved_8x8 || is_pointwise(shape))) {
     const size_t max_pairs_for_threads = 100 + 20 * threads, max_pairs_for_pixels = pixels / 40;
     return channel_pairs <= std::min(max_pairs_for_pixels, max_pairs_for_threads);
   }
   // The other algorithms load a vector for each product if there is a single input channel. So planes are also faster
-  // for many output channels, unless they have to be copied.
+  // for many output channels, unless they have to be copied, or are so narrow that most columns are summed one by one.
   const bool has_single_input = shape.groups * shape.input_channels == 1;
   const bool are_planes_copied = shape.x_axis.step > 1 || do_planes_share_cache_sets(shape);
-  if (has_single_input && !are_planes_copied) {
+  const bool are_taps_narrow = has_narrow_taps(shape.x_axis);
+  if (has_single_input && !are_planes_copied && !are_taps_narrow) {
     constexpr size_t max_outputs = 128;
     return shape.output_channels <= std::min(max_outputs, pixels / 12);
   }
   // Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
-  // one kernel per group, and for short rows with 16 input channels. The other algorithms are then faster from fewer
-  // channel pairs on.
+  // one kernel per group, and for short rows with 16 input channels, or 16 output channels and narrow taps. The other
+  // algorithms are then faster from fewer channel pairs on.
   const bool is_single_narrow_image = shape.images == 1 && shape.x_axis.out_size <= 8;
   const bool has_small_planes = shape.input_channels * shape.output_channels == 1 && shape.output_plane_size() <= 256;
-  const bool has_short_rows = shape.input_channels == 16 && shape.x_axis.out_size <= 28 &&
-                              shape.x_axis.padding_before > 0 && shape.x_axis.step == 1;
+  const bool fills_lanes = shape.input_channels == 16 || (shape.output_channels == 16 && are_taps_narrow);
+  const bool has_short_rows = fills_lanes && shape.x_axis.out_size <= 28 && shape.x_axis.padding_before > 0 &&
+                              shape.x_axis.step == 1;
   const bool is_packing_fast = is_single_narrow_image || (threads == 1 && (has_small_planes || has_short_rows));
   const size_t max_pairs_for_threads = is_packing_fast ? 12 : 12 + 8 * threads;
   const size_t max_pairs_for_pixels = 3 + pixels / 128;
