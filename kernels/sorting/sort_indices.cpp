@@ -13,8 +13,8 @@
 namespace velt {
 namespace {
 
-// An element to sort: its key in the upper 32 bits, and its position in the lower 32 bits. Since positions differ, no
-// two entries are equal, and the sort needn't be stable.
+// An element to sort: its key in the upper 32 bits, and its position in the lower 32 bits. Entries are sorted by key.
+// Equal keys keep their order, so unsorted entries have to be in the order of their positions.
 using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr uint32_t key_of(entry e) { return static_cast<uint32_t>(e >> 32); }
@@ -47,8 +47,7 @@ using stored_entries = const entry*;
 // Radix sort: sorts the elements by each digit of their keys, from the lowest digit to the highest. A digit has `Bits`
 // bits, and a key has `Passes` digits. `offsets` first counts how often each digit occurs, and then has the position of
 // the next element with this digit. The first pass reads `unsorted`, which may be in `buffer`, and the last one writes
-// the positions of the entries to `out`. Between them, `entries` and `buffer` take turns. They have space
-// for n entries.
+// the positions of the entries to `out`. Between them, `entries` and `buffer` take turns. They have space for n entries.
 //
 // The function is aligned to a cache line, and not inlined. Otherwise, its short loops may take up to 50 % longer while
 // another thread uses the same core.
@@ -100,8 +99,8 @@ void sort_entries(size_t n, Entries unsorted, entry* entries, entry* buffer, con
 // Selects elements that include the first `result_count` in sorted order, and stores their entries. Returns their
 // number, or 0 if this takes longer than it saves.
 //
-// Sorts a sample of the keys, and selects all elements up to one of them. The first results are expected to end at a
-// lower rank of the sample. If there are more of them after all, which is rare, returns 0, too.
+// Sorts a sample of the elements, and selects all elements up to one of them. The first results are expected to end at
+// a lower rank of the sample. If there are more of them after all, which is rare, returns 0, too.
 size_t select_first_entries(size_t n, size_t result_count, const uint32_t* keys, entry* selected) {
   constexpr size_t sample_size = max_ranked_keys, safety_margin = 8;
   constexpr size_t min_length = 384, max_limit_rank = sample_size / 2;         // measured
@@ -109,18 +108,23 @@ size_t select_first_entries(size_t n, size_t result_count, const uint32_t* keys,
 
   const size_t limit_rank = result_count * sample_size / n + safety_margin;
   if (limit_rank > max_limit_rank) return 0;
+  const auto sample_position = [=](size_t i) { return i * n / sample_size; };
   uint32_t sample[sample_size];
   int32_t ranks[sample_size + 7];
-  for (size_t i = 0; i < sample_size; ++i) sample[i] = keys[i * n / sample_size];
+  for (size_t i = 0; i < sample_size; ++i) sample[i] = keys[sample_position(i)];
   select_kernels_for_cpu(key_rank_table).compute_ranks(sample_size, sample, ranks);
-  const int32_t* const limit_position = std::find(ranks, ranks + sample_size, static_cast<int32_t>(limit_rank));
-  const uint32_t limit = sample[limit_position - ranks];
+  const auto limit_index =
+      static_cast<size_t>(std::find(ranks, ranks + sample_size, static_cast<int32_t>(limit_rank)) - ranks);
+  // The limit includes the position: if many keys are equal, such as zeros after a ReLU, only the first ones are
+  // selected.
+  const entry limit = make_entry(sample[limit_index], sample_position(limit_index));
 
   // Branches would be hard to predict. So each entry is stored, and the next one overwrites it if it isn't selected.
   size_t count = 0;
   for (size_t i = 0; i < n; ++i) {
-    selected[count] = make_entry(keys[i], i);
-    count += keys[i] <= limit ? 1 : 0;
+    const entry e = make_entry(keys[i], i);
+    selected[count] = e;
+    count += e <= limit ? 1 : 0;
   }
   return count >= result_count ? count : 0;
 }
