@@ -47,7 +47,8 @@ using stored_entries = const entry*;
 // Radix sort: sorts the elements by each digit of their keys, from the lowest digit to the highest. A digit has `Bits`
 // bits, and a key has `Passes` digits. `offsets` first counts how often each digit occurs, and then has the position of
 // the next element with this digit. The first pass reads `unsorted`, which may be in `buffer`, and the last one writes
-// the positions of the entries to `out`. Between them, `entries` and `buffer` take turns. They have space for n entries.
+// the positions of the entries to `out`. Between them, `entries` and `buffer` take turns; both have space for n
+// entries.
 //
 // The function is aligned to a cache line, and not inlined. Otherwise, its short loops may take up to 50 % longer while
 // another thread uses the same core.

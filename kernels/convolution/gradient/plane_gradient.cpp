@@ -278,7 +278,10 @@ class tap_summation {
   // Output rows and columns, counted from the first output for which the tap is inside the input.
   struct tap_region { range rows, columns; };
   // Where products are added: to the eight sums of a set by column, or all of them to its sum `first_sum`.
-  struct sum_selection { size_t set, first_sum = 0; bool is_interleaved = true; };
+  struct sum_selection {
+    size_t set, first_sum = 0;
+    bool is_interleaved = true;
+  };
   struct tap_pixels {                                  // the pixels that a kernel call adds for a tap
     tap_planes planes;
     size_t row_count, column_count, image_count;
@@ -361,7 +364,8 @@ class tap_summation {
             .sums = tap.first_position.sums};
   }
 
-  // Adds some columns of all rows to the selected sums of each tap. select_columns(n) returns which of n columns to add.
+  // Adds some columns of all rows to the selected sums of each tap. select_columns(n) returns which of n columns to
+  // add.
   template <class F> void sum_columns(const sum_selection& sums, F&& select_columns) const {
     sum_rows(all_rows, sums, [&](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows.size()}, .columns = select_columns(tap.columns.size())};
@@ -646,8 +650,7 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   // for many output channels, unless they have to be copied, or are so narrow that most columns are summed one by one.
   const bool has_single_input = shape.groups * shape.input_channels == 1;
   const bool are_planes_copied = shape.x_axis.step > 1 || do_planes_share_cache_sets(shape);
-  const bool are_taps_narrow = has_narrow_taps(shape.x_axis);
-  if (has_single_input && !are_planes_copied && !are_taps_narrow) {
+  if (has_single_input && !are_planes_copied && !has_narrow_taps(shape.x_axis)) {
     constexpr size_t max_outputs = 128;
     return shape.output_channels <= std::min(max_outputs, pixels / 12);
   }
@@ -656,7 +659,7 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   // algorithms are then faster from fewer channel pairs on.
   const bool is_single_narrow_image = shape.images == 1 && shape.x_axis.out_size <= 8;
   const bool has_small_planes = shape.input_channels * shape.output_channels == 1 && shape.output_plane_size() <= 256;
-  const bool fills_lanes = shape.input_channels == 16 || (shape.output_channels == 16 && are_taps_narrow);
+  const bool fills_lanes = shape.input_channels == 16 || (shape.output_channels == 16 && has_narrow_taps(shape.x_axis));
   const bool has_short_rows = fills_lanes && shape.x_axis.out_size <= 28 && shape.x_axis.padding_before > 0 &&
                               shape.x_axis.step == 1;
   const bool is_packing_fast = is_single_narrow_image || (threads == 1 && (has_small_planes || has_short_rows));
