@@ -651,7 +651,7 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   const bool has_single_input = shape.groups * shape.input_channels == 1;
   const bool are_planes_copied = shape.x_axis.step > 1 || do_planes_share_cache_sets(shape);
   if (has_single_input && !are_planes_copied && !has_narrow_taps(shape.x_axis)) {
-    constexpr size_t max_outputs = 128;
+    const size_t max_outputs = threads > 2 ? 64 : 128;   // each thread loads all of `dy`
     return shape.output_channels <= std::min(max_outputs, pixels / 12);
   }
   // Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
