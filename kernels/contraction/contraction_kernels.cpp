@@ -117,14 +117,19 @@ template <class V, class Element> class term_reader {
   term_reader(const summed_operand& x, size_t sum_count) : strides_(x) {
     for (size_t i = 0; i < lane_count<V>; ++i) sums_[i] = first_term<Element>(x, std::min(i, sum_count - 1));
   }
+  // Continues with the first loop of other sums.
+  void start_group(size_t first_sum) { loop_offset_ = static_cast<ptrdiff_t>(first_sum) * strides_.sum_stride; }
   void next_loop() { loop_offset_ += strides_.loop_stride; }
   bool has_contiguous_terms() const { return strides_.term_stride == 1; }
 
-  // Returns eight contiguous terms of sum i. The upper half of a longer vector has those of sum i + 8.
-  V load_contiguous(size_t i, size_t first_term) const {
+  // Returns up to eight contiguous terms of sum i. The upper half of a longer vector has those of sum i + 8.
+  V load_contiguous(size_t i, size_t first_term, size_t term_count) const {
     const ptrdiff_t offset = loop_offset_ + static_cast<ptrdiff_t>(first_term);
-    if constexpr (std::is_same_v<V, lanes>) return Element::load(sums_[i] + offset);
-    else return {Element::load(sums_[i] + offset), Element::load(sums_[i + 8] + offset)};
+    const auto load = [=](const typename Element::type* terms) {
+      return load_partial<lanes>(contiguous_reader<Element>{terms}, 0, term_count);
+    };
+    if constexpr (std::is_same_v<V, lanes>) return load(sums_[i] + offset);
+    else return {load(sums_[i] + offset), load(sums_[i + 8] + offset)};
   }
   // Returns a term of all sums, whose elements are adjacent, or the same.
   V load_adjacent(size_t term) const {
@@ -139,63 +144,88 @@ template <class V, class Element> class term_reader {
   ptrdiff_t loop_offset_ = 0;
 };
 
-// Adds all products to up to `lane_count<V>` sums. Each sum is a lane, and its products are added in order. Eight terms
-// of each sum are loaded at a time, and transposed. Each loop has at least eight terms. Those of a are contiguous.
-// Those of b are contiguous, too, or its elements are adjacent for all lanes, or the same for all sums. All functions
-// are inlined, since calls would pass the registers through memory.
-template <class V, class A, class B, class Accumulator>
-[[gnu::noinline, gnu::flatten]] void add_transposed_terms(float* sums, size_t sum_count, const summed_operand& a,
-                                                          const summed_operand& b, term_loops loops) {
-  term_reader<V, A> x(a, sum_count);
-  term_reader<V, B> y(b, sum_count);
-  alignas(64) float padded_sums[lane_count<V>] = {};
-  std::copy_n(sums, sum_count, padded_sums);
-  V lane_sums = V::load(padded_sums);
-  for (size_t loop = 0; loop < loops.loop_count; ++loop) {
-    for (size_t term = 0; term < loops.term_count; term += 8) {
-      // The last eight terms may overlap the previous ones, which were already added.
-      const size_t first_term = std::min(term, loops.term_count - 8);
-      const size_t already_added = term - first_term;
-      V products[8];
-      for (size_t i = 0; i < 8; ++i) products[i] = x.load_contiguous(i, first_term);
-      if (y.has_contiguous_terms()) {
-        for (size_t i = 0; i < 8; ++i) products[i] = products[i] * y.load_contiguous(i, first_term);
-        transpose(products);
-      } else {
-        transpose(products);
-        for (size_t t = 0; t < 8; ++t) products[t] = products[t] * y.load_adjacent(first_term + t);
+// Adds all products to groups of `group_size` sums each, which are at most `lane_count<V>`. Each sum is a lane, and its
+// products are added in order. A block of `block_length` terms of each sum is loaded at a time, and transposed. The
+// terms of a are contiguous. Those of b are contiguous, too, or its elements are adjacent for all lanes, or the same for
+// all sums.
+//
+// `block_length` is the constant 8, which the compiler can use, or the number of terms if loops are shorter. All
+// functions are inlined, since calls would pass the registers through memory.
+template <class V, class A, class B, class Accumulator, class Length>
+[[gnu::noinline, gnu::flatten]] void add_transposed_terms(float* sums, size_t group_size, size_t group_count,
+                                                          const summed_operand& a, const summed_operand& b,
+                                                          term_loops loops, Length block_length) {
+  term_reader<V, A> x(a, group_size);
+  term_reader<V, B> y(b, group_size);
+  for (size_t first_sum = 0; first_sum < group_count * group_size; first_sum += group_size) {
+    x.start_group(first_sum);
+    y.start_group(first_sum);
+    V lane_sums = load_partial<V>(contiguous_reader<f32>{sums}, first_sum, group_size);
+    for (size_t loop = 0; loop < loops.loop_count; ++loop) {
+      for (size_t term = 0; term < loops.term_count; term += 8) {
+        // The last block may overlap the previous one, whose terms were already added.
+        const size_t first_term = std::min(term, loops.term_count - block_length);
+        const size_t already_added = term - first_term;
+        V products[8];
+        for (size_t i = 0; i < 8; ++i) products[i] = x.load_contiguous(i, first_term, block_length);
+        if (y.has_contiguous_terms()) {
+          for (size_t i = 0; i < 8; ++i) products[i] = products[i] * y.load_contiguous(i, first_term, block_length);
+          transpose(products);
+        } else {
+          transpose(products);
+          for (size_t t = 0; t < 8; ++t)
+            if (t < block_length) products[t] = products[t] * y.load_adjacent(first_term + t);
+        }
+        // The loop always begins with 0, so that the compiler unrolls it and `products` stays in registers. A loop from
+        // `already_added` on takes up to 28 % longer.
+        for (size_t t = 0; t < 8; ++t)
+          if (t >= already_added && t < block_length) lane_sums = round_sums<Accumulator>(lane_sums + products[t]);
       }
-      // The loop always begins with 0, so that the compiler unrolls it and `products` stays in registers. A loop from
-      // `already_added` on takes up to 28 % longer.
-      for (size_t t = 0; t < 8; ++t)
-        if (t >= already_added) lane_sums = round_sums<Accumulator>(lane_sums + products[t]);
+      x.next_loop();
+      y.next_loop();
     }
-    x.next_loop();
-    y.next_loop();
+    store_partial<f32>(sums + first_sum, group_size, lane_sums);
   }
-  lane_sums.store(padded_sums);
-  std::copy_n(padded_sums, sum_count, sums);
 }
 
-// Calls `add_transposed_terms` for groups of up to `lane_count<V>` sums, as long as at least `min_sums` remain. Returns
-// the number of sums that were processed.
+// Calls `add_transposed_terms` for groups of `lane_count<V>` sums, and for the remaining sums if these are at least
+// `min_sums`. Returns the number of sums that were processed.
 template <class V, class A, class B, class Accumulator>
 size_t add_transposed_groups(float* sums, size_t sum_count, size_t min_sums, const summed_operand& a,
                              const summed_operand& b, term_loops loops) {
-  size_t i = 0;
-  while (sum_count - i >= min_sums) {
-    const size_t n = std::min(sum_count - i, lane_count<V>);
-    add_transposed_terms<V, A, B, Accumulator>(sums + i, n, skip_sums<A>(a, i), skip_sums<B>(b, i), loops);
-    i += n;
-  }
-  return i;
+  const auto add_groups = [&](size_t first_sum, size_t group_size, size_t group_count) {
+    const summed_operand first_a = skip_sums<A>(a, first_sum), first_b = skip_sums<B>(b, first_sum);
+    const auto add_blocks = [&](auto block_length) {
+      add_transposed_terms<V, A, B, Accumulator>(sums + first_sum, group_size, group_count, first_a, first_b, loops,
+                                                 block_length);
+    };
+    if (loops.term_count >= 8) add_blocks(std::integral_constant<size_t, 8>{});
+    else add_blocks(loops.term_count);
+  };
+  const size_t group_count = sum_count / lane_count<V>, grouped_sums = group_count * lane_count<V>;
+  const size_t remaining_sums = sum_count - grouped_sums;
+  if (group_count > 0) add_groups(0, lane_count<V>, group_count);
+  if (remaining_sums < min_sums) return grouped_sums;
+  add_groups(grouped_sums, remaining_sums, 1);
+  return sum_count;
 }
+
+// Whether there are masked loads for these elements. Without them, loading less than eight terms takes too long.
+#if defined(__AVX512F__)
+template <class Element> constexpr bool has_masked_loads = true;
+#elif defined(__AVX__)
+template <class Element> constexpr bool has_masked_loads = sizeof(typename Element::type) == 4;
+#else
+template <class Element> constexpr bool has_masked_loads = false;
+#endif
 
 // Adds all products to the sums, with the conditions of `add_transposed_terms`. Returns the number of sums that were
 // processed. The remaining ones are so few that transposing takes longer than it saves.
 template <class A, class B, class Accumulator>
 size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
                                 term_loops loops) {
+  const bool has_short_loops = loops.term_count < 8;
+  if (has_short_loops && !(has_masked_loads<A> && has_masked_loads<B>)) return 0;
   // If vectors load the elements of b from adjacent sums, there must be a sum for each lane.
   const bool needs_full_vectors = b.term_stride != 1 && b.sum_stride == 1;
   size_t processed_sums = 0;

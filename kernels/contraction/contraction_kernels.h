@@ -26,6 +26,7 @@ enum class sum_method {
 constexpr sum_method choose_sum_method(size_t sum_count, const summed_operand& a, const summed_operand& b,
                                        size_t term_count) {
   constexpr size_t vector_length = 8;
+  constexpr size_t min_transposed_terms = 3;         // shorter loops are faster element by element (measured)
   const auto is_adjacent_or_shared = [](const summed_operand& x) { return x.sum_stride == 1 || x.sum_stride == 0; };
   const bool varies = a.sum_stride != 0 || b.sum_stride != 0;
   if (sum_count >= vector_length && varies && is_adjacent_or_shared(a) && is_adjacent_or_shared(b))
@@ -34,7 +35,7 @@ constexpr sum_method choose_sum_method(size_t sum_count, const summed_operand& a
     return x.term_stride == 1 || is_adjacent_or_shared(x);
   };
   const bool has_contiguous_terms = a.term_stride == 1 || b.term_stride == 1;
-  if (term_count >= vector_length && has_contiguous_terms && can_load_vectors(a) && can_load_vectors(b))
+  if (term_count >= min_transposed_terms && has_contiguous_terms && can_load_vectors(a) && can_load_vectors(b))
     return sum_method::transposed_terms;
   return sum_method::single_elements;
 }
