@@ -157,21 +157,31 @@ class tile_computation {
     return first.offset_by(static_cast<ptrdiff_t>(term_count) * params_.sum_nest.stride[operand][0]);
   }
 
+  // Calls f(a_loop, b_loop) for each pass over the innermost loop. These operands begin with the first term of the pass.
+  template <class F> void for_each_innermost_loop(const matrix& a, const matrix& b, F f) const {
+    const loop_nest<2, 16> outer_loops = select_dimensions(params_.sum_nest, {1, params_.sum_nest.rank});
+    for_each_run(outer_loops, all_runs(outer_loops), [&](const operand_offsets& offset, size_t) {
+      f(a.offset_by(offset[0]), b.offset_by(offset[1]));
+    });
+  }
+
+  // Adds n terms of an innermost loop to the sums, from term `first_term` on.
+  void add_terms(const matrix& a_loop, const matrix& b_loop, size_t first_term, size_t n) {
+    const auto add_products = get_kernel(a_loop, b_loop);
+    add_products(buffers_.sums, row_count_, make_summed_operand(skip_terms(a_loop, 0, first_term), 0),
+                 make_summed_operand(skip_terms(b_loop, 1, first_term), 1), {.term_count = n, .loop_count = 1});
+    term_count_ += n;
+  }
+
   // Does the same as `add_loops`, but splits long sums after every `partial_sum_terms` terms, like a matrix product.
   void add_long_sums(const matrix& a, const matrix& b) {
-    const auto add_products = get_kernel(a, b);
-    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
-    const size_t loop_length = sum_nest.size[0];
-    const loop_nest<2, 16> outer_loops = select_dimensions(sum_nest, {1, sum_nest.rank});
-    for_each_run(outer_loops, all_runs(outer_loops), [&](const operand_offsets& offset, size_t) {
-      const matrix a_loop = a.offset_by(offset[0]), b_loop = b.offset_by(offset[1]);
+    const size_t loop_length = params_.sum_nest.size[0];
+    for_each_innermost_loop(a, b, [&](const matrix& a_loop, const matrix& b_loop) {
       size_t term = 0;
       while (term < loop_length) {
         const size_t n = std::min(loop_length - term, partial_sum_terms - term_count_);
-        add_products(buffers_.sums, row_count_, make_summed_operand(skip_terms(a_loop, 0, term), 0),
-                     make_summed_operand(skip_terms(b_loop, 1, term), 1), {.term_count = n, .loop_count = 1});
+        add_terms(a_loop, b_loop, term, n);
         term += n;
-        term_count_ += n;
         if (term_count_ == partial_sum_terms) add_sums_to_totals();
       }
     });
@@ -187,21 +197,15 @@ class tile_computation {
   // Does the same as `add_loops` for innermost loops of at least `min_split_terms` terms. These are also split after
   // every `min_split_terms` of their own terms.
   void add_long_loops(const matrix& a, const matrix& b) {
-    const auto add_products = get_kernel(a, b);
-    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
-    const size_t loop_length = sum_nest.size[0];
-    const loop_nest<2, 16> outer_loops = select_dimensions(sum_nest, {1, sum_nest.rank});
-    for_each_run(outer_loops, all_runs(outer_loops), [&](const operand_offsets& offset, size_t) {
-      const matrix a_loop = a.offset_by(offset[0]), b_loop = b.offset_by(offset[1]);
+    const size_t loop_length = params_.sum_nest.size[0];
+    for_each_innermost_loop(a, b, [&](const matrix& a_loop, const matrix& b_loop) {
       size_t term = 0;
       const bool is_new_single_sum = row_count_ == 1 && term_count_ == 0;
       if (is_new_single_sum) term = add_partial_sums(a_loop, b_loop);
       while (term < loop_length) {
         const size_t n = std::min(loop_length - term, min_split_terms);
-        add_products(buffers_.sums, row_count_, make_summed_operand(skip_terms(a_loop, 0, term), 0),
-                     make_summed_operand(skip_terms(b_loop, 1, term), 1), {.term_count = n, .loop_count = 1});
+        add_terms(a_loop, b_loop, term, n);
         term += n;
-        term_count_ += n;
         if (term_count_ >= min_split_terms) add_sums_to_totals();
       }
     });
@@ -312,12 +316,9 @@ class tile_computation {
   // Computes a tile of a matrix product. Each element is used for many sums, so copying the operands to panels pays
   // off. Packs terms into the panels, and multiplies the panels whenever they are full.
   void add_matrix_product(const matrix& a, const matrix& b) {
-    const loop_nest<2, 16>& sum_nest = params_.sum_nest;
-    const size_t loop_length = sum_nest.rank > 0 ? sum_nest.size[0] : 1;
-    const loop_nest<2, 16> outer_loops = select_dimensions(sum_nest, {1, sum_nest.rank});
+    const size_t loop_length = params_.sum_nest.rank > 0 ? params_.sum_nest.size[0] : 1;
     packed_term_count_ = 0;
-    for_each_run(outer_loops, all_runs(outer_loops), [&](const operand_offsets& offset, size_t) {
-      const matrix a_loop = a.offset_by(offset[0]), b_loop = b.offset_by(offset[1]);
+    for_each_innermost_loop(a, b, [&](const matrix& a_loop, const matrix& b_loop) {
       size_t term = 0;
       while (term < loop_length) {
         const size_t n = std::min(loop_length - term, max_panel_terms - packed_term_count_);
