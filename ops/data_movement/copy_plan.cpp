@@ -55,8 +55,13 @@ bool is_pixel_matrix(size_t channel_count, size_t pixel_count, size_t pixel_stri
 // Whether there are so many tiny matrices that a kernel call for each of them takes longer than copying their elements
 // one by one. This requires that the matrices have the same order in input and output. The limits are measured.
 bool has_many_tiny_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix) {
-  constexpr size_t max_tiny_elements = 31, min_matrices = 16;
+  constexpr size_t min_matrices = 16;
+  // Single elements are copied in blocks that fit into L1. The more loops a nest has, the shorter they are in a block,
+  // and the fewer elements a kernel call copies.
+  constexpr size_t max_loops = 4;
+  const size_t max_tiny_elements = nest.rank == max_loops ? 20 : 31;
   const size_t matrix_elements = matrix.rows * matrix.columns;
+  if (nest.rank > max_loops) return false;
   if (matrix_elements > max_tiny_elements) return false;
   if (nest.run_count() < min_matrices * matrix_elements) return false;
   // The other loops, which lead from one matrix to the next, are in the order of the output.
