@@ -146,8 +146,8 @@ template <class V, class Element> class term_reader {
 
 // Adds all products to groups of `group_size` sums each, which are at most `lane_count<V>`. Each sum is a lane, and its
 // products are added in order. A block of `block_length` terms of each sum is loaded at a time, and transposed. The
-// terms of a are contiguous. Those of b are contiguous, too, or its elements are adjacent for all lanes, or the same for
-// all sums.
+// terms of a are contiguous. Those of b are contiguous, too, or its elements are adjacent for all lanes, or the same
+// for all sums.
 //
 // `block_length` is the constant 8, which the compiler can use, or the number of terms if loops are shorter. All
 // functions are inlined, since calls would pass the registers through memory.
@@ -224,8 +224,10 @@ template <class Element> constexpr bool has_masked_loads = false;
 template <class A, class B, class Accumulator>
 size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
                                 term_loops loops) {
+  constexpr size_t min_sums_of_short_loops = 32;           // fewer are added before the groups are prepared
   const bool has_short_loops = loops.term_count < 8;
-  if (has_short_loops && !(has_masked_loads<A> && has_masked_loads<B>)) return 0;
+  const bool is_short_loop_fast = has_masked_loads<A> && has_masked_loads<B> && sum_count >= min_sums_of_short_loops;
+  if (has_short_loops && !is_short_loop_fast) return 0;
   // If vectors load the elements of b from adjacent sums, there must be a sum for each lane.
   const bool needs_full_vectors = b.term_stride != 1 && b.sum_stride == 1;
   size_t processed_sums = 0;

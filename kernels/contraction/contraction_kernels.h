@@ -26,7 +26,7 @@ enum class sum_method {
 constexpr sum_method choose_sum_method(size_t sum_count, const summed_operand& a, const summed_operand& b,
                                        size_t term_count) {
   constexpr size_t vector_length = 8;
-  constexpr size_t min_transposed_terms = 3;         // shorter loops are faster element by element (measured)
+  constexpr size_t min_transposed_terms = 4;         // shorter loops are faster element by element (measured)
   const auto is_adjacent_or_shared = [](const summed_operand& x) { return x.sum_stride == 1 || x.sum_stride == 0; };
   const bool varies = a.sum_stride != 0 || b.sum_stride != 0;
   if (sum_count >= vector_length && varies && is_adjacent_or_shared(a) && is_adjacent_or_shared(b))

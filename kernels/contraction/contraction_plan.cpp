@@ -181,7 +181,7 @@ class contraction_planner {
     const double time = 100 + writing_time(row, {});
     const double vector_macs = to_double(ceil_div(row.size, 8)) * term_count_;
     const size_t loop_length = params_.sum_nest.size[0];
-    const double block_terms = to_double(round_up(loop_length, 8));      // shorter blocks take as long as full ones
+    const double block_terms = to_double(std::max<size_t>(loop_length, 8));      // shorter loops take as long
     switch (choose_sum_method(row.size, a, b, loop_length)) {
       case sum_method::adjacent_elements: return time + 1.5 * vector_macs;
       case sum_method::transposed_terms: return time + 2.5 * vector_macs * block_terms / to_double(loop_length);

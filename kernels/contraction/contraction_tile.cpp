@@ -157,7 +157,7 @@ class tile_computation {
     return first.offset_by(static_cast<ptrdiff_t>(term_count) * params_.sum_nest.stride[operand][0]);
   }
 
-  // Calls f(a_loop, b_loop) for each pass over the innermost loop. These operands begin with the first term of the pass.
+  // Calls f(a_loop, b_loop) for each pass over the innermost loop. Both operands begin with the first term of the pass.
   template <class F> void for_each_innermost_loop(const matrix& a, const matrix& b, F f) const {
     const loop_nest<2, 16> outer_loops = select_dimensions(params_.sum_nest, {1, params_.sum_nest.rank});
     for_each_run(outer_loops, all_runs(outer_loops), [&](const operand_offsets& offset, size_t) {
