@@ -210,6 +210,49 @@ size_t add_transposed_groups(float* sums, size_t sum_count, size_t min_sums, con
   return sum_count;
 }
 
+#ifdef __AVX512F__
+// Whether sums are so far apart that the terms of 16 sums share a few cache sets, and evict each other.
+template <class Element> bool has_cache_conflicts(const summed_operand& x) {
+  constexpr ptrdiff_t critical_distance = 2048 / sizeof(typename Element::type);
+  return x.sum_stride != 0 && x.sum_stride % critical_distance == 0;
+}
+
+// Does the same as `add_transposed_terms` for eight sums with cache conflicts. Loads 16 terms of each sum at a time.
+// These fill a cache line in fp32, so the line isn't needed again after it was evicted. The terms of a and b are
+// contiguous, and each loop has at least 16.
+template <class A, class B, class Accumulator>
+[[gnu::noinline, gnu::flatten]] void add_conflicting_terms(float* sums, const summed_operand& a,
+                                                           const summed_operand& b, term_loops loops) {
+  const auto* x_loop = first_term<A>(a, 0);
+  const auto* y_loop = first_term<B>(b, 0);
+  lanes lane_sums = lanes::load(sums);
+  for (size_t loop = 0; loop < loops.loop_count; ++loop) {
+    for (size_t term = 0; term < loops.term_count; term += 16) {
+      // The last block may overlap the previous one, whose terms were already added.
+      const size_t first = std::min(term, loops.term_count - 16);
+      const size_t already_added = term - first;
+      contiguous_reader<A> x{x_loop + first};
+      contiguous_reader<B> y{y_loop + first};
+      twice<lanes> products[8];
+      for (size_t i = 0; i < 8; ++i) {
+        products[i] = load_blocks<twice<lanes>>(x, 0) * load_blocks<twice<lanes>>(y, 0);
+        x.data += a.sum_stride;
+        y.data += b.sum_stride;
+      }
+      // Afterwards, products[t] contains term t of all sums in its lower half, and term t + 8 in its upper half.
+      transpose(products);
+      for (size_t t = 0; t < 8; ++t)
+        if (t >= already_added) lane_sums = Accumulator::round(lane_sums + products[t].lower());
+      for (size_t t = 0; t < 8; ++t)
+        if (t + 8 >= already_added) lane_sums = Accumulator::round(lane_sums + products[t].upper());
+    }
+    x_loop += a.loop_stride;
+    y_loop += b.loop_stride;
+  }
+  lane_sums.store(sums);
+}
+#endif
+
 // Whether there are masked loads for these elements. Without them, loading less than eight terms takes too long.
 #if defined(__AVX512F__)
 template <class Element> constexpr bool has_masked_loads = true;
@@ -232,9 +275,12 @@ size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_oper
   const bool needs_full_vectors = b.term_stride != 1 && b.sum_stride == 1;
   size_t processed_sums = 0;
 #ifdef __AVX512F__
-  // Sixteen sums at a time. If their elements are a multiple of 4096 bytes apart, the cache lines evict each other.
-  const bool has_cache_conflicts = a.sum_stride % 1024 == 0 && b.sum_stride % 1024 == 0 && b.sum_stride != 0;
-  if (!has_cache_conflicts) {
+  const bool has_contiguous_blocks = b.term_stride == 1 && loops.term_count >= 16;
+  if (has_contiguous_blocks && has_cache_conflicts<A>(a) && has_cache_conflicts<B>(b)) {
+    for (; sum_count - processed_sums >= 8; processed_sums += 8)
+      add_conflicting_terms<A, B, Accumulator>(sums + processed_sums, skip_sums<A>(a, processed_sums),
+                                               skip_sums<B>(b, processed_sums), loops);
+  } else {                                                 // sixteen sums at a time
     const size_t min_sums = needs_full_vectors ? lane_count<twice<lanes>> : lane_count<lanes> + 1;
     processed_sums = add_transposed_groups<twice<lanes>, A, B, Accumulator>(sums, sum_count, min_sums, a, b, loops);
   }

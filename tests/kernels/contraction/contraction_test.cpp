@@ -123,7 +123,7 @@ TEST(Contraction, ResultsThatShareNoFactor) {
   constexpr ptrdiff_t rows = 165, items = 3;
   const struct { ptrdiff_t depth, a, b; } cases[] = {{1, 1, 1}, {1, 1, 0},       {1, 0, 1},
                                                      {1, 0, 0}, {131, 131, 131}, {131, 131, 1},
-                                                     {131, 1, 1}, {131, 1, 0}};
+                                                     {131, 1, 1}, {131, 1, 0},     {131, 1024, 1024}};
   for (size_t repetition = 0; repetition < 2 * std::size(cases); ++repetition) {
     const auto& [depth, a_step, b_step] = cases[repetition / 2];
     contraction_params terms;
@@ -131,7 +131,7 @@ TEST(Contraction, ResultsThatShareNoFactor) {
     terms.output_nest.add_dimension(rows, {1, a_step, b_step});
     terms.output_nest.add_dimension(items, {rows, rows * a_step + 1, rows * b_step + 1});
     if (depth > 1) terms.sum_nest.add_dimension(depth, {1, 1});
-    const auto size = static_cast<size_t>((rows * items + 1) * depth + items);
+    const auto size = static_cast<size_t>((rows * items + 1) * std::max(depth, a_step) + items);
     SCOPED_TRACE(repetition);
     expect_reference_result(terms, {rows * items, size, size}, random);
   }
