@@ -188,25 +188,30 @@ template <class V, class A, class B, class Accumulator, class Length>
   }
 }
 
-// Calls `add_transposed_terms` for groups of `lane_count<V>` sums, and for the remaining sums if these are at least
-// `min_sums`. Returns the number of sums that were processed.
+// Calls `add_transposed_terms` with the length of its blocks.
+template <class V, class A, class B, class Accumulator>
+void add_transposed_blocks(float* sums, size_t group_size, size_t group_count, const summed_operand& a,
+                           const summed_operand& b, term_loops loops) {
+  if (loops.term_count >= 8) {
+    constexpr std::integral_constant<size_t, 8> block_length;
+    add_transposed_terms<V, A, B, Accumulator>(sums, group_size, group_count, a, b, loops, block_length);
+  } else {
+    add_transposed_terms<V, A, B, Accumulator>(sums, group_size, group_count, a, b, loops, loops.term_count);
+  }
+}
+
+// Processes groups of `lane_count<V>` sums, and the remaining sums if these are at least `min_sums`. Returns the number
+// of sums that were processed.
 template <class V, class A, class B, class Accumulator>
 size_t add_transposed_groups(float* sums, size_t sum_count, size_t min_sums, const summed_operand& a,
                              const summed_operand& b, term_loops loops) {
-  const auto add_groups = [&](size_t first_sum, size_t group_size, size_t group_count) {
-    const summed_operand first_a = skip_sums<A>(a, first_sum), first_b = skip_sums<B>(b, first_sum);
-    const auto add_blocks = [&](auto block_length) {
-      add_transposed_terms<V, A, B, Accumulator>(sums + first_sum, group_size, group_count, first_a, first_b, loops,
-                                                 block_length);
-    };
-    if (loops.term_count >= 8) add_blocks(std::integral_constant<size_t, 8>{});
-    else add_blocks(loops.term_count);
-  };
-  const size_t group_count = sum_count / lane_count<V>, grouped_sums = group_count * lane_count<V>;
+  const size_t group_count = sum_count / lane_count<V>;
+  if (group_count > 0) add_transposed_blocks<V, A, B, Accumulator>(sums, lane_count<V>, group_count, a, b, loops);
+  const size_t grouped_sums = group_count * lane_count<V>;
   const size_t remaining_sums = sum_count - grouped_sums;
-  if (group_count > 0) add_groups(0, lane_count<V>, group_count);
   if (remaining_sums < min_sums) return grouped_sums;
-  add_groups(grouped_sums, remaining_sums, 1);
+  add_transposed_blocks<V, A, B, Accumulator>(sums + grouped_sums, remaining_sums, 1, skip_sums<A>(a, grouped_sums),
+                                              skip_sums<B>(b, grouped_sums), loops);
   return sum_count;
 }
 
