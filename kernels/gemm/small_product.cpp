@@ -165,12 +165,22 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   }
 }
 
+// Returns up to how many rows `multiply_small_k` is faster than other algorithms. All limits are measured.
+size_t max_rows_for_small_k(const gemm_product& gemm) {
+  constexpr size_t max_rows = 16, max_rows_of_single_column = 255;
+  if (has_fp32_operands(gemm)) {
+    // Other algorithms pack A for a single column, unless the columns of A are contiguous.
+    const bool needs_packing = gemm.n == 1 && gemm.a.stride[0] != 1;
+    return needs_packing ? max_rows_of_single_column : max_rows;
+  }
+  // Many tiny products are converted to fp32 together.
+  return gemm.n <= 16 ? max_converted_rows : max_rows;
+}
+
 }  // namespace
 
-// With more than 16 rows, packing is faster, unless many tiny products are converted to fp32 together.
 bool has_small_k(const gemm_product& gemm) {
-  const size_t max_rows = has_fp32_operands(gemm) || gemm.n > 16 ? 16 : max_converted_rows;
-  return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows && gemm.alpha == 1;
+  return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows_for_small_k(gemm) && gemm.alpha == 1;
 }
 
 void multiply_small_k(const gemm_product& gemm) {
