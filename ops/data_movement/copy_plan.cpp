@@ -58,10 +58,9 @@ bool has_many_tiny_matrices(const loop_nest<2>& nest, const transposed_matrix& m
   constexpr size_t min_matrices = 16;
   // Single elements are copied in blocks that fit into L1. The more loops a nest has, the shorter they are in a block,
   // and the fewer elements a kernel call copies.
-  constexpr size_t max_loops = 4;
-  const size_t max_tiny_elements = nest.rank == max_loops ? 20 : 31;
+  const bool has_few_loops = nest.rank <= 4;
+  const size_t max_tiny_elements = has_few_loops ? 31 : 20;
   const size_t matrix_elements = matrix.rows * matrix.columns;
-  if (nest.rank > max_loops) return false;
   if (matrix_elements > max_tiny_elements) return false;
   if (nest.run_count() < min_matrices * matrix_elements) return false;
   // The other loops, which lead from one matrix to the next, are in the order of the output.
