@@ -754,8 +754,9 @@ gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   return output;
 }
 
-// Computes eight rows of C, from row i on. Adds the products of each block of k to C before it multiplies the next one.
-template <class Element> void multiply_eight_rows(const gemm_unpacked& block, size_t i) {
+// Computes the first `row_count` rows of C, eight at a time. Their number is a multiple of 8. Adds the products of each
+// block of k to C before it multiplies the next one.
+template <class Element> void multiply_full_row_groups(const gemm_unpacked& block, size_t row_count) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
   // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
@@ -764,16 +765,17 @@ template <class Element> void multiply_eight_rows(const gemm_unpacked& block, si
   const auto prefetch_offset = [&](size_t p) {
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
-  // Runs once for k = 0, too, since the epilogue must be applied.
-  for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
-    for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
-      lanes totals[column_count];                    // `column_count` is known at compile time
-      dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
-                              block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
-                              std::min(block.k, first_k + k_block_size), totals);
-      for (size_t column = 0; column < column_count; ++column)
-        apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
-    });
+  for (size_t i = 0; i < row_count; i += 8)
+    // Runs once for k = 0, too, since the epilogue must be applied.
+    for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
+      for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
+        lanes totals[column_count];                  // `column_count` is known at compile time
+        dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
+                                block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
+                                std::min(block.k, first_k + k_block_size), totals);
+        for (size_t column = 0; column < column_count; ++column)
+          apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
+      });
 }
 
 // Computes the last m % 8 rows of C, from `first_row` on. Multiplies all of them by a block of B while it is in L1.
@@ -809,7 +811,7 @@ template <class Element> void multiply_last_unpacked_rows(const gemm_unpacked& b
 
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   const size_t full_group_rows = block.m / 8 * 8;
-  for (size_t i = 0; i < full_group_rows; i += 8) multiply_eight_rows<Element>(block, i);
+  multiply_full_row_groups<Element>(block, full_group_rows);
   if (full_group_rows < block.m) multiply_last_unpacked_rows<Element>(block, full_group_rows);
 }
 

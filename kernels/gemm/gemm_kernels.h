@@ -122,8 +122,8 @@ inline constexpr size_t max_outer_product_columns = 32;
 // other kernels.
 struct gemm_element_kernels {
   void (*pack_as_fp32)(const gemm_packing&);
-  // Multiplies a row-major A, whose rows are a_stride apart, by fewer than 8 columns. k may exceed k_block_size. Reads A
-  // from memory once.
+  // Multiplies a row-major A, whose rows are a_stride apart, by fewer than 8 columns. k may exceed k_block_size. Reads
+  // A from memory once.
   void (*compute_dot_products)(const gemm_unpacked&);
   // Multiplies a column-major A by up to max_outer_product_columns columns. Adds the outer products of a few columns of
   // A and rows of B at a time. So A is read once, at the speed of memory. Products are added in the order of the

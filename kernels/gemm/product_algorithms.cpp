@@ -53,9 +53,11 @@ bool is_fast_as_column(const gemm_product& gemm) {
   const bool has_contiguous_rows = gemm.b.stride[1] == 1;
   if (has_contiguous_rows) return true;              // other algorithms read each column, or pack B
   if (gemm.k <= max_small_k) return false;
-  // `multiply_few_columns` reads such operands in place, too.
   const bool has_fp32_operands = gemm.b.type_index == gemm_type_index(VELTDataTypeFloat32) && is_a_row_major(gemm);
-  return gemm.n >= 8 || !has_fp32_operands;
+  if (!has_fp32_operands) return true;
+  // The other algorithms read such operands in place, too. They are slower for many or long columns.
+  constexpr size_t min_columns = 128;
+  return gemm.n >= min_columns || (gemm.n >= 8 && gemm.k > k_block_size);
 }
 
 // Computes the transposed product, whose only column is read and stored in order. It may have more rows than a tile of
