@@ -128,8 +128,11 @@ struct layer_args {
   // single row: each row then counts as the weights of a neuron. The order of additions stays the same. This is faster,
   // since kernels always compute several neurons at a time.
   bool can_exchange_operands() const {
-    const bool has_contiguous_floats = w.is_float() && w.stride[1] == 1 && x.is_float() && x.stride[0] == 1;
-    return neurons == 1 && input_rows > 1 && has_contiguous_floats && !is_softmax(activation.function);
+    if (neurons != 1 || input_rows == 1 || is_softmax(activation.function)) return false;
+    // The weights are then read like inputs, which must fit into a buffer if they have to be converted.
+    const bool can_read_weights =
+        w.type_index == gemm_type_index(VELTDataTypeFloat32) || input_count <= max_converted_values;
+    return can_read_weights && w.is_float() && w.stride[1] == 1 && x.is_float() && x.stride[0] == 1;
   }
   void exchange_operands() {
     std::swap(neurons, input_rows);
@@ -723,6 +726,12 @@ class tile_computation {
     if (repetitions == 1 && is_contiguous_fp32)
       return reinterpret_cast<const float*>(bias.element_ptr(y_tile_.rows.begin, 0));
     const size_t neuron_count = y_tile_.height();
+    if (bias.stride[0] == 0) {                       // a single value, because the operands are exchanged
+      float value[8];                                // `read_column` overwrites all eight
+      read_column(bias, {.length = 1}, value);
+      std::fill_n(scratch_.bias, neuron_count * repetitions, value[0]);
+      return scratch_.bias;
+    }
     read_column(bias, {.first_row = y_tile_.rows.begin, .length = neuron_count}, scratch_.bias);
     for (size_t i = 1; i < repetitions; ++i)
       std::copy_n(scratch_.bias, neuron_count, scratch_.bias + i * neuron_count);
