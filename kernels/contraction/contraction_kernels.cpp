@@ -60,12 +60,12 @@ template <size_t Registers, class A, class B, class Accumulator>
   for (size_t r = 0; r < Registers; ++r) accumulators[r].store(sums + first_sum(r));
 }
 
-// Adds all products to the sums, up to 39 sums at a time. There are at least 8 sums.
+// Adds all products to the sums, up to 40 sums at a time. There are at least 8 sums.
 template <class A, class B, class Accumulator>
 void add_to_adjacent_sums(float* sums, size_t sum_count, const typename A::type* x, const typename B::type* y,
                           const summed_operand& a, const summed_operand& b, term_loops loops) {
-  // At least 8 sums must remain, because `add_to_registers` needs them to fill a register.
-  for (; sum_count >= 32 + 8; sum_count -= 32) {
+  // Five registers hold the last 40 sums. If there are more, at least 9 remain, which is enough to fill a register.
+  for (; sum_count > 40; sum_count -= 32) {
     add_to_registers<4, A, B, Accumulator>(sums, 32, x, y, a, b, loops);
     sums += 32;
     x += 32 * a.sum_stride;
