@@ -167,11 +167,14 @@ void multiply_small_k_converted(const gemm_product& gemm) {
 
 // Returns up to how many rows `multiply_small_k` is faster than other algorithms. All limits are measured.
 size_t max_rows_for_small_k(const gemm_product& gemm) {
-  constexpr size_t max_rows = 16, max_rows_of_single_column = 255;
+  constexpr size_t max_rows = 16, max_rows_of_single_column = 255, min_long_row_length = 4;
   if (has_fp32_operands(gemm)) {
-    // Other algorithms pack A for a single column, unless the columns of A are contiguous.
-    const bool needs_packing = gemm.n == 1 && gemm.a.stride[0] != 1;
-    return needs_packing ? max_rows_of_single_column : max_rows;
+    // Other algorithms read contiguous columns of A in place, and rows if they aren't too short. Packing A for a single
+    // column takes longer than the product.
+    const bool has_contiguous_columns = gemm.a.stride[0] == 1;
+    const bool has_long_contiguous_rows = gemm.a.stride[1] == 1 && gemm.k >= min_long_row_length;
+    const bool avoids_packing = gemm.n == 1 && !has_contiguous_columns && !has_long_contiguous_rows;
+    return avoids_packing ? max_rows_of_single_column : max_rows;
   }
   // Many tiny products are converted to fp32 together.
   return gemm.n <= 16 ? max_converted_rows : max_rows;
