@@ -111,6 +111,7 @@ std::optional<OperationSet> Ordering::try_schedule_readers_before(const Tensor* 
     for (Operation* user : block_.users_of(read_tensor)) {
       if (reader_budget_ == 0) return std::nullopt;
       --reader_budget_;
+      // The operation may not read a view of the tensor, too: `try_schedule_before` then returns false.
       const bool overwrites_tensor = user == overwriting_op && read_tensor == tensor;
       const bool has_only_control_dependency = !user->reads(read_tensor);
       if (overwrites_tensor || has_only_control_dependency) continue;

@@ -272,7 +272,7 @@ template <class Element> constexpr bool has_masked_loads = false;
 template <class A, class B, class Accumulator>
 size_t add_all_transposed_terms(float* sums, size_t sum_count, const summed_operand& a, const summed_operand& b,
                                 term_loops loops) {
-  constexpr size_t min_sums_of_short_loops = 32;           // fewer are added before the groups are prepared
+  constexpr size_t min_sums_of_short_loops = 32;           // with fewer, preparing the groups takes most of the time
   const bool has_short_loops = loops.term_count < 8;
   const bool is_short_loop_fast = has_masked_loads<A> && has_masked_loads<B> && sum_count >= min_sums_of_short_loops;
   if (has_short_loops && !is_short_loop_fast) return 0;

@@ -225,6 +225,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
       row_weights += class_count;
     });
   }
+  // The numbers have been written in any case, so the call succeeds.
   if (has_row_without_classes && class_count > 0)
     report_failure("VELT Random Fill Categorical Float: all classes of a row have probability 0");
   if (has_invalid_row)

@@ -17,7 +17,8 @@ struct recurrent_sizes {
 // Returns the size in bytes of the scratch tensor that a graph reserves for a recurrent layer.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
 
-// Execute a recurrent layer of any kind. `compressed` are those of its weights that weren't decompressed before.
+// Execute a recurrent layer of any kind. `compressed` are those of its weights that weren't decompressed before. If the
+// functions fail, they haven't changed any operand yet.
 int execute_recurrent_op(const OpCall& call);
 int execute_recurrent_layer(const OpCall& call, std::span<const compressed_matrix> compressed);
 

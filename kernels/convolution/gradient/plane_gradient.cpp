@@ -373,7 +373,7 @@ class tap_summation {
   }
 
   // Sums the columns after the full blocks. With gradient_order::blocks, each of these up to three columns has its own
-  // partial sum. Otherwise, they share one.
+  // partial sum, and `first_last_column_sum` returns the first of these. Otherwise, they share one.
   void sum_columns_after_blocks() const {
     if (subset_.order != gradient_order::blocks) {
       sum_columns({.set = columns_after_blocks_set, .is_interleaved = false}, [&](size_t column_count) {
