@@ -70,12 +70,13 @@ class work_partition {
     return round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ * std::max<size_t>(gemm.k, 1);
   }
 
+  // Returns the smallest number of tiles of each product with which all threads get the same number of tasks.
+  size_t tiles_for_even_load(size_t threads) const { return threads / std::gcd(threads, product_count_); }
   // Returns how many tiles each product needs for about `target_task_count` tasks, of which all threads get the same
   // number.
   size_t balanced_tile_count(size_t target_task_count, size_t threads) const {
-    const size_t tiles_for_even_load = threads / std::gcd(threads, product_count_);
-    const size_t multiple = std::max<size_t>(1, target_task_count / (product_count_ * tiles_for_even_load));
-    return multiple * tiles_for_even_load;
+    const size_t min_tile_count = tiles_for_even_load(threads);
+    return std::max<size_t>(1, target_task_count / (product_count_ * min_tile_count)) * min_tile_count;
   }
 
   // Splits each C into about `target_tile_count` tiles. If there are few columns, much of the time is spent on reading
@@ -88,7 +89,7 @@ class work_partition {
     const bool reads_rows_once = columns_ <= max_unsplit_columns && rows_ >= min_unsplit_rows;
     if (!reads_rows_once) split_columns(target_tile_count);
     const bool reads_columns_in_runs = reads_rows_once && is_a_column_major;
-    split_rows(target_tile_count, reads_columns_in_runs ? min_contiguous_rows(threads) : row_alignment);
+    split_rows(target_tile_count, reads_columns_in_runs ? min_contiguous_rows(threads) : row_alignment, threads);
   }
 
   // Returns the minimum number of rows of a tile for which the columns of A are read in long contiguous runs. With more
@@ -116,9 +117,13 @@ class work_partition {
     return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / target_tile_count;
   }
 
-  void split_rows(size_t target_tile_count, size_t min_rows) {
+  void split_rows(size_t target_tile_count, size_t min_rows, size_t threads) {
     const size_t max_row_splits = ceil_div(rows_, min_rows);
-    row_splits_ = std::max(row_splits_, std::min(target_tile_count / column_splits_, max_row_splits));
+    size_t row_splits = std::min(target_tile_count / column_splits_, max_row_splits);
+    // With 12 tiles for 8 threads, half of the threads would wait for the other half.
+    const size_t even_splits = tiles_for_even_load(threads);
+    if (column_splits_ == 1 && row_splits > even_splits) row_splits -= row_splits % even_splits;
+    row_splits_ = std::max(row_splits_, row_splits);
   }
 
   static constexpr range split_evenly(size_t size, size_t alignment, size_t part, size_t part_count) {
