@@ -120,9 +120,10 @@ class work_partition {
   void split_rows(size_t target_tile_count, size_t min_rows, size_t threads) {
     const size_t max_row_splits = ceil_div(rows_, min_rows);
     size_t row_splits = std::min(target_tile_count / column_splits_, max_row_splits);
-    // With 12 tiles for 8 threads, half of the threads would wait for the other half.
-    const size_t even_splits = tiles_for_even_load(threads);
-    if (column_splits_ == 1 && row_splits > even_splits) row_splits -= row_splits % even_splits;
+    // With 12 tiles for 8 threads, half of the threads would wait for the other half. Several columns of tiles have so
+    // many tiles that this hardly matters.
+    const size_t even_row_splits = row_splits - row_splits % tiles_for_even_load(threads);
+    if (column_splits_ == 1 && even_row_splits >= row_splits_) row_splits = even_row_splits;
     row_splits_ = std::max(row_splits_, row_splits);
   }
 
