@@ -194,10 +194,7 @@ class storage_sharing {
     if (earlier_proposal != proposals_.end() &&
         max_element_count(earlier_proposal->second.target) >= max_element_count(target))
       return proposal_result::has_larger_target;
-    // The layout of a view with a static shape must be known now. A static output has no memory for a larger input.
-    const bool is_output_of_static_input = op.writes(tensor) && !target->has_dynamic_shape();
-    if (tensor->has_dynamic_shape() != target->has_dynamic_shape() && !is_output_of_static_input)
-      return proposal_result::rejected;
+    if (tensor->has_dynamic_shape() != target->has_dynamic_shape()) return proposal_result::rejected;
     if (!can_become_view(tensor)) return proposal_result::rejected;
     proposals_[tensor] = {.target = target, .op = &op};
     return proposal_result::accepted;

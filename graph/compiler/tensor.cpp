@@ -193,9 +193,9 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
   shape = prototype.shape;
   strides = prototype.strides;
   data_type = prototype.data_type;
-  // Skip targets that are views themselves, so that chains stay short. But if either view has dynamic sizes, the target
-  // stays, since the execution may set the offset of the view, relative to its target.
-  while (this->target->is_view() && !this->target->has_dynamic_shape() && !has_dynamic_shape()) {
+  // Skip targets that are views themselves, so that chains stay short. But a view with dynamic sizes stays the target,
+  // since the execution may set its offset.
+  while (this->target->is_view() && !this->target->has_dynamic_shape()) {
     const auto& inner_view = static_cast<const TensorView&>(*this->target);
     this->byte_offset += inner_view.byte_offset;
     this->target = inner_view.target;

@@ -323,12 +323,7 @@ AliasDirection slice::alias_direction() const {
   const bool can_reverse_view = owner->options()->shared_io.empty();
   const bool selects_ranges = std::ranges::all_of(
       stride, [=](int64_t step) { return step == 1 || (step == -1 && can_reverse_view); });
-  // The end of the slice may be an input, as in a cache that fills up: the view is made when the sizes are known.
-  const bool waits_for_sizes = out->has_dynamic_shape() && !owner->options()->shape_bounding;
-  const bool can_know_bounds = std::ranges::all_of(dynamic_bound_names(), [&](std::string_view name) {
-    return waits_for_sizes && (name == "end" || name == "size");
-  });
-  if (!can_know_bounds || !selects_ranges) return no_sharing;
+  if (has_dynamic_bounds() || !selects_ranges) return no_sharing;
   if (!has_fixed_storage(out)) return view_of_input;
   // The output can't be a view. The input can be a view of the output if its elements all fit there.
   if (has_fixed_storage(in)) return no_sharing;

@@ -102,22 +102,6 @@ TEST(Slices, BeginWhereEachRunSays) {
   }
 }
 
-// Reads the part of a cache that is filled so far, without a copy. The cache is itself a view.
-TEST(Slices, AreViewsUpToAnEndFromAnInput) {
-  for (const char* type : {"fp32[3, 4]", "fp32[?, 4]"}) {
-    text_model model(std::string("function main(x: ") + type + ", e: int32[2]) opset tza18 {"
-                     " cache = slice_by_index(x: x, begin: [1, 0], end: [3, 4])"
-                     " s = slice_by_index(x: cache, begin: [0, 1], end: e) y = reduce_max(x: s, axes: [1]) return y }");
-    EXPECT_THAT(model.kernels(), testing::Not(testing::HasSubstr("COPY_SLICE_BY_INDEX_DYNAMIC"))) << type;
-    for (const int32_t end : {2, 4, 3}) {
-      const fp32_tensor x{{3, 4}, {0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8}},
-                        e{{2}, {std::bit_cast<float>(2), std::bit_cast<float>(end)}};
-      const auto last = static_cast<float>(end);
-      EXPECT_EQ(model.run({{"x", x}, {"e", e}})["y"], (fp32_tensor{{2}, {last, last + 4}})) << type << model.error;
-    }
-  }
-}
-
 // If the axis has a dynamic size, the sizes of the splits must add up to it, or the execution fails.
 TEST(Slices, RefusePiecesThatAreNotTheWhole) {
   text_model model(
