@@ -277,6 +277,7 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
 
 bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) {
   const auto params = resolve_product(product.context, product.op);
+  if (params && params->rows == 0) return true;      // no token has chosen this expert, for example
   if (!params || params->rows > max_fused_rows || params->batch_rank != 0 || !params->transpose_y) return false;
   if (!has_row_layout(weights.decompressed, params->columns, params->inner, params->right_row_stride)) return false;
   fused_matmul matmul = {.params = *params, .out = {}, .weights = {}, .left = {}, .bias = {}};
