@@ -233,6 +233,20 @@ std::vector<Operation*> find_matvecs(const Operation& decompression) {
   return matvecs;
 }
 
+// Returns the only operation that reads the weights, if it belongs to a branch and not to a loop. It should decompress
+// the weights itself, because the branch may not be executed. Otherwise returns null.
+Operation* find_reader_in_branch(const Operation& decompression) {
+  const Subgraph& block = *decompression.owner;
+  const Tensor& weights = *decompression.output("output");
+  if (block.is_visible_outside(&weights)) return nullptr;
+  std::vector<Operation*> readers = block.find_users_and_producers(&weights);
+  std::erase_if(readers, [&](const Operation* op) {
+    const bool passes_to_branches = dynamic_cast<const op::cond*>(op);
+    return op == &decompression || passes_to_branches;
+  });
+  return readers.size() == 1 && readers[0]->owner != &block ? readers[0] : nullptr;
+}
+
 // Adds an operation to the reader's block that decompresses the same weights, only for this reader. Returns false if
 // the weights can't be decompressed in parts.
 bool try_add_own_decompression(const Operation& decompression, Operation& reader) {
@@ -260,6 +274,8 @@ void decompress_per_reader(const Program& program) {
     if (!can_decompress_by_tiles(op)) return;
     std::vector<Operation*> readers = find_row_lookups(*op.owner, *op.output("output"));
     std::ranges::copy(find_matvecs(op), std::back_inserter(readers));
+    if (readers.empty())
+      if (Operation* const reader = find_reader_in_branch(op)) readers.push_back(reader);
     decompressions.push_back({&op, std::move(readers)});
   });
   for (const auto& [decompression, readers] : decompressions) {

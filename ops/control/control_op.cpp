@@ -303,10 +303,16 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
   }
 }
 
-static Operation* find_enclosing_operation(const Subgraph& block) {
+// Returns the operation that executes the block, or null if it isn't one of `operations`.
+static Operation* find_executing_operation(const Subgraph& block, const auto& operations) {
   const auto executes_block = [&](const Operation::NestedSubgraph& nested) { return nested.subgraph == &block; };
-  for (Operation* op : block.parent->unordered_operations())
+  for (Operation* op : operations)
     if (std::ranges::any_of(op->nested_subgraphs(), executes_block)) return op;
+  return nullptr;
+}
+
+static Operation* find_enclosing_operation(const Subgraph& block) {
+  if (Operation* const op = find_executing_operation(block, block.parent->unordered_operations())) return op;
   throw_key_not_found();
 }
 
@@ -339,16 +345,17 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();
   };
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
-    Operation* const op = find_enclosing_operation(*current_block);
-    if (std::ranges::any_of(op->nested_subgraphs(), uses_tensor)) return;
-    const std::vector<Tensor*> captured_tensors = find_numbered_tensors(op->inputs(), "input");
-    const auto position = std::ranges::find(captured_tensors, tensor);
-    if (position == captured_tensors.end()) return;
-    // Captured tensors must have consecutive numbers, so the last one takes the number of the removed one.
-    const auto removed_number = static_cast<size_t>(position - captured_tensors.begin());
-    const size_t last_number = captured_tensors.size() - 1;
-    op->set_input(numbered_name("input", removed_number), captured_tensors.back());
-    op->remove_input(numbered_name("input", last_number));
+    Operation* const op = find_executing_operation(*current_block, current_block->parent->users_of(tensor));
+    if (!op || std::ranges::any_of(op->nested_subgraphs(), uses_tensor)) return;
+    const auto is_captured = [](const auto& input) { return input.first.starts_with("input"); };
+    const auto released = std::ranges::find_if(
+        op->inputs(), [&](const auto& input) { return input.second == tensor && is_captured(input); });
+    if (released == op->inputs().end()) return;
+    // Captured tensors must have consecutive numbers, so the last one takes the number of the released one.
+    const auto captured_count = static_cast<size_t>(std::ranges::count_if(op->inputs(), is_captured));
+    const std::string last_name = numbered_name("input", captured_count - 1);
+    op->set_input(released->first, op->input(last_name));
+    op->remove_input(last_name);
   }
 }
 

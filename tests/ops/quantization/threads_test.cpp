@@ -42,13 +42,15 @@ TEST(RestoredWeights, TakeMemoryOnlyForTheirProduct) {
   }
 }
 
-// The dequantized weights would take 4 MB in fp32, and 2 MB in fp16. Without rows, no weights are needed.
+// The dequantized weights would take 4 MB in fp32, and 2 MB in fp16. None are needed without rows, and in a branch that
+// isn't executed.
 TEST(RestoredWeights, TouchLittleMemory) {
   model_settings settings;
   settings.single_thread = true, settings.optimization_preference = 1;
-  const auto measure_written_bytes = [&](const std::string& type, const std::string& weights, int64_t rows = 8) {
+  const auto measure_written_bytes = [&](const std::string& type, const std::string& weights, int64_t rows = 8,
+                                         const std::string& product = "y = linear(x: r, weight: w)") {
     text_model model("function main(x: fp32[1, ?, 1024]) opset tza18 {\n  r: " + type + "[1, ?, 1024] = cast(x: x)\n"
-                     "  w = " + weights + "\n  y = linear(x: r, weight: w)\n  return y\n}", settings);
+                     "  w = " + weights + "\n  " + product + "\n  return y\n}", settings);
     const auto written_bytes = model.count_written_bytes({{"x", {{1, rows, 1024}, std::vector<float>(rows * 1024, 1)}}});
     EXPECT_TRUE(written_bytes) << model.error;
     return written_bytes.value_or(0);
@@ -57,6 +59,10 @@ TEST(RestoredWeights, TouchLittleMemory) {
   const std::string weights = "dequantize(input: int8[1024, 1024]{4}, scale: fp32[1024]{0.5}, axis: 0)";
   EXPECT_LT(measure_written_bytes("fp32", weights), max_written_bytes);
   EXPECT_EQ(measure_written_bytes("fp32", weights, 0), 0);
+  EXPECT_LT(measure_written_bytes("fp32", weights, 8,
+                                  "m = reduce_max(x: r)\n  p = greater(x: m, y: 1.0)\n  y = cond(pred: p)"
+                                  " do { z = linear(x: r, weight: w) return z } do { return r }"),
+            max_written_bytes);
   EXPECT_LT(measure_written_bytes("fp16",
                                   "constexpr_affine_dequantize() with (axis: int32{0}, scale: fp16[1024]{0.5}, "
                                   "quantized_data: int8[1024, 1024]{4}, zero_point: int8[1024]{3})"),
