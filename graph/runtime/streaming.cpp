@@ -88,7 +88,10 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
   size_t state_index = 0;
   for (const IR::SerializedTensor& tensor : inputs) {
     if (!is_streaming_state(tensor)) continue;
-    if (!init_streaming_state(context, tensor, states[state_index])) return -1;
+    if (!init_streaming_state(context, tensor, states[state_index]))
+      return report_error(context,
+                          "VELTGraphContextMakeStreaming: state '%s' was not compiled with support for streaming",
+                          get_argument_name(context, function, tensor.id));
     ++state_index;
   }
   for (StreamingState& state : context.streaming_states) {

@@ -601,7 +601,9 @@ TEST(Streaming, NeedsAFunctionWhoseStatesMoveOn) {
   graph.begin_function("other");
   graph.streaming_state("still", fp32, {5}, 4)->extra_words = std::vector<uint64_t>();
   graph.builder.functions.back().attributes.clear();
+  testing::internal::CaptureStderr();
   EXPECT_EQ(VELTGraphContextMakeStreaming(graph.image(), "other", 0, nullptr).data, nullptr);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("state 'still' was not compiled"));
 }
 
 // --- Threads -----------------------------------------------------------------------------------------------
