@@ -61,7 +61,8 @@ conv_transpose_vector_params make_transposed_row_record(const conv& op) {
   conv_transpose_vector_params params{};
   write_settings(params, op.settings());
   params.layer = pack_conv_layer_parameters(op.make_model_layer());
-  params.layer.x_stride = static_cast<uint64_t>(op.strides[1]);     // also matters for a single output column
+  // The layer has a stride of 1 if there is a single output column, but several input columns may contribute to it.
+  params.layer.x_stride = static_cast<uint32_t>(op.strides[1]);
   params.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
   return params;
 }
