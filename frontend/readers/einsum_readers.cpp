@@ -357,14 +357,21 @@ bool needs_permutation(string_view subscript, string_view other_subscript, const
   return !has_same_batch_last;
 }
 
-// Whether sums may have 2^16 terms or more. Such sums are split, and where depends on the order of dimensions. So this
-// order must stay the same. `a_sizes` are the sizes of the first operand.
-bool may_split_sums(const einsum_equation& equation, const letter_groups& letters, const size_list& a_sizes) {
-  size_list inner_sizes;
-  for (const char letter : letters.inner) inner_sizes.push_back(a_sizes[equation.a.find(letter)]);
-  const int64_t term_count = multiply_sizes(inner_sizes);
-  return term_count == unknown_size || term_count >= 1 << 16;
+// Returns the sizes of the dimensions `letters`, in this order. `subscript` has the letters of all `sizes`.
+size_list select_sizes(const size_list& sizes, string_view subscript, string_view letters) {
+  size_list selected_sizes;
+  for (const char letter : letters) selected_sizes.push_back(sizes[subscript.find(letter)]);
+  return selected_sizes;
 }
+
+// Returns how many terms each sum has, or `unknown_size`. `a_sizes` are the sizes of the first operand.
+int64_t count_terms(const einsum_equation& equation, const letter_groups& letters, const size_list& a_sizes) {
+  return multiply_sizes(select_sizes(a_sizes, equation.a, letters.inner));
+}
+
+// Whether sums may have 2^16 terms or more. Such sums are split, and where depends on the order of dimensions. So this
+// order must stay the same.
+bool may_split_sums(int64_t term_count) { return term_count == unknown_size || term_count >= 1 << 16; }
 
 // Whether the summed dimensions should be merged into one, which needs the same order of them in both operands. So this
 // is only worth it if an operand is permuted anyway, unless the first operand would then only be permuted for this
@@ -391,7 +398,7 @@ dimension_order choose_order_with_sum(const einsum_equation& equation, const let
   const bool permutes_b = has_second_tensor && needs_permutation(equation.b, equation.a, letters);
   const bool merges_inner = should_merge_sums(equation, letters, permutes_a, permutes_b, a_sizes);
   dimension_order order = original_order(equation);
-  order.may_split_sums = merges_inner && may_split_sums(equation, letters, a_sizes);
+  order.may_split_sums = merges_inner && may_split_sums(count_terms(equation, letters, a_sizes));
   if (order.may_split_sums && letters.is_matrix_product() && !letters.batch.empty()) return order;
 
   if (merges_inner) order.merged_inner = letters.inner;
@@ -412,9 +419,41 @@ dimension_order choose_order_with_sum(const einsum_equation& equation, const let
   return order;
 }
 
-// Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `a_sizes` are the
-// sizes of the first operand.
-std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& a_sizes) {
+// Whether other dimensions stand between the rows or columns of an operand (`letters`), as x between o and s in "oxs",
+// and the adjacent ones don't fill a cache line. Each line then has elements of several matrices.
+bool is_scattered(string_view letters, string_view subscript, const size_list& sizes) {
+  constexpr int64_t floats_per_cache_line = 16;
+  const size_t first_adjacent = subscript.find_last_not_of(letters) + 1;
+  const int64_t adjacent_elements = multiply_sizes(std::span(sizes).subspan(first_adjacent));
+  const bool are_all_adjacent = adjacent_elements == multiply_sizes(select_sizes(sizes, subscript, letters));
+  return adjacent_elements > 1 && adjacent_elements < floats_per_cache_line && !are_all_adjacent;
+}
+
+// Whether `gather_matrices` returns the fastest order.
+bool should_gather_matrices(const einsum_equation& equation, const letter_groups& letters,
+                            const einsum_operands& operands) {
+  constexpr int64_t min_terms = 16;          // measured: for shorter sums, this often takes longer than it saves
+  const int64_t term_count = count_terms(equation, letters, operands.a->shape);
+  if (!letters.is_matrix_product() || term_count < min_terms || may_split_sums(term_count)) return false;
+  return is_scattered(letters.rows, equation.a, operands.a->shape) ||
+         is_scattered(letters.columns, equation.b, operands.b->shape);
+}
+
+// Returns an order in which the elements of each matrix are adjacent. For example, "bix,ioxs->boxs" becomes
+// "xbi,xios->xbos".
+dimension_order gather_matrices(const einsum_equation& equation, const letter_groups& letters) {
+  // If the columns already come last, they stay last: this moves longer runs of elements.
+  const bool has_columns_last = contains_letter(letters.columns, equation.b.back());
+  const std::string b_matrix = has_columns_last ? letters.inner + letters.columns : letters.columns + letters.inner;
+  return {.a = letters.batch + letters.rows + letters.inner,
+          .b = letters.batch + b_matrix,
+          .out = letters.batch + letters.rows + letters.columns,
+          .merged_inner = letters.inner};
+}
+
+// Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept.
+std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation,
+                                                      const einsum_operands& operands) {
   if (equation.a.empty() || equation.out.empty()) return std::nullopt;
   const letter_groups letters = group_letters(equation);
   const std::string a_inner_last = letters.batch + letters.rows + letters.inner;
@@ -422,19 +461,14 @@ std::optional<dimension_order> choose_dimension_order(const einsum_equation& equ
   // An operand has other letters than these if, for example, only one operand has a summed dimension.
   if (!find_permutation(equation.a, a_inner_last) || !find_permutation(equation.b, b_inner_last)) return std::nullopt;
   if (letters.inner.empty()) return choose_order_without_sum(equation);
-  return choose_order_with_sum(equation, letters, a_inner_last, b_inner_last, a_sizes);
-}
-
-size_list permute_sizes(const size_list& sizes, string_view source_order, string_view target_order) {
-  size_list permuted_sizes;
-  for (const char letter : target_order) permuted_sizes.push_back(sizes[source_order.find(letter)]);
-  return permuted_sizes;
+  if (should_gather_matrices(equation, letters, operands)) return gather_matrices(equation, letters);
+  return choose_order_with_sum(equation, letters, a_inner_last, b_inner_last, operands.a->shape);
 }
 
 Tensor* add_permuted_tensor(ParserSubgraphContext& context, const Tensor& tensor, string_view source_order,
                             string_view target_order) {
   return add_intermediate_tensor(context, tensor, "permute(of:" + tensor.name() + ")",
-                                 permute_sizes(tensor.shape, source_order, target_order));
+                                 select_sizes(tensor.shape, source_order, target_order));
 }
 
 // Permutes the dimensions of an operand, and returns the new tensor. Returns the operand itself if the order doesn't
@@ -463,7 +497,7 @@ Tensor* permute_result_if_needed(const OperationParser<op::einsum>& parser, Tens
 // merged because of dynamic sizes, or if a permutation would cost more time than it saves.
 std::optional<size_list> plan_operand_sizes(const Tensor& operand, string_view source_order, string_view target_order,
                                             const dimension_order& order) {
-  auto sizes = std::make_optional(permute_sizes(operand.shape, source_order, target_order));
+  auto sizes = std::make_optional(select_sizes(operand.shape, source_order, target_order));
   if (!order.merged_inner.empty())
     sizes = merge_adjacent_sizes(*sizes, target_order.find(order.merged_inner), order.merged_inner.size());
   if (!sizes) return std::nullopt;
@@ -564,7 +598,7 @@ void parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op
   parser->equation = equation_text;
   // Only change the order of dimensions for this computer: other devices have kernels for the original order.
   if (get_target_hardware(context.get_options().target).is_host) {
-    const auto order = choose_dimension_order(equation, operands.a->shape);
+    const auto order = choose_dimension_order(equation, operands);
     if (order) apply_dimension_order(parser, equation, *order, operands);
   }
   parser.add_operation_to_block();

@@ -32,6 +32,7 @@ const int registered = [] {
       // this and the following: compiled to an einsum
       {"bij,jk->bik", {{8, 512, 512}, {512, 512}}, 8 * 0x1p27},
       {"ijb,jkb->ikb", {{512, 512, 8}, {512, 512, 8}}, 8 * 0x1p27},
+      {"bix,ioxs->boxs", {{50, 64, 256}, {64, 32, 256, 2}}, 50 * 0x1p20},
       {"bhid,bjd->bhij", {{4, 8, 256, 64}, {4, 256, 64}}, 32 * 0x1p22},
       {"ij,j->i", {{2048, 2048}, {2048}}, 0x1p22},
       {"ij,ij->i", {{2048, 2048}, {2048, 2048}}, 0x1p22},

@@ -113,6 +113,8 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},
       {"x: fp32[9, 9, 9], y: fp32[9, 9, 9]", "(x, y)", "bij,bkj->ikb", "EINSUM_TWO_INPUT TRANSPOSE2D_GENERIC"},
+      {"x: fp32[4, 32, 9], y: fp32[32, 8, 9, 2]", "(x, y)", "bix,ioxs->boxs",
+       "TRANSPOSE2D_GENERIC COPY_GENERIC EINSUM_TWO_INPUT COPY_GENERIC"},
       // Sums of 2^16 terms or more are split, so merging their dimensions would change the results.
       {"x: fp32[2, 8, 9, 9], y: fp32[2, 7, 9, 9]", "(x, y)", "bijk,bljk->bil",
        "TRANSPOSE2D_GENERIC TRANSPOSE2D_GENERIC EINSUM_TWO_INPUT"},
