@@ -26,8 +26,6 @@ namespace QEF { class IRProgram; }
 
 namespace velt {
 
-class GraphOptionsInternal;
-
 // GraphCompile compiles a model, RepackWeights regenerates the weights of its graph, from an IRProgram in memory. See
 // VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile. <velt/qef/text.h> parses an IRProgram from text,
 // <velt/qef/builder.h> builds one; both need C++20 and exceptions. If it is passed as a unique_ptr, it is freed as soon
@@ -52,7 +50,8 @@ VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::
 // VELTPose384InitFromPointers. Returns 0 on success; for any other IRProgram, logs an error and returns -1.
 VELT_API int PoseInitFromQEF(void* blob, const QEF::IRProgram* program);
 
-// Compile options as a C++ class. velt_graph_compile_options_t::data points to an object of this class.
+// Compile options as a C++ class. velt_graph_compile_options_t::data points to an object of this class. Only
+// DefaultOptions() creates such objects, because they also contain options that aren't declared here.
 
 class VELT_API GraphOptions {
  public:
@@ -68,6 +67,10 @@ class VELT_API GraphOptions {
   uint32_t get_predefined_optimizations() const { return predefined_optimizations_; }
 
  private:
+  friend class GraphOptionsInternal;
+  GraphOptions() = default;
+  GraphOptions(const GraphOptions&) = default;
+
   bool single_thread_ = false;
   bool generate_debug_info_ = false;
   uint32_t predefined_optimizations_ = 0;
