@@ -114,6 +114,8 @@ class IRValueType {
  protected:
   enum class Kind : uint8_t { tensor, list, state, buffer, pixels, tuple, dictionary };
   explicit constexpr IRValueType(Kind kind) : kind_(kind) {}
+  // Protected, because a copy of this base class alone lacks the sizes. Write `const auto& type`, not `auto type`.
+  IRValueType(const IRValueType&) = default;
   const Kind kind_;
 
   friend class IRValue;
@@ -180,6 +182,7 @@ class IRMemoryLayoutType : public IRValueType {
 
  protected:
   using IRValueType::IRValueType;
+  IRMemoryLayoutType(const IRMemoryLayoutType&) = default;
 };
 
 class IRTensorBufferType : public IRMemoryLayoutType {
