@@ -51,6 +51,8 @@ class ProgramBuilder::Maker : Options, Parser {
   const IRValueType& read_type(std::string_view text) {
     return parse_text(text, [this]() -> const IRValueType& { return parse_type(); });
   }
+  // Copies a type into the program, because the caller may own it. Checks it like the same type in a text.
+  const IRValueType& copy_type(const IRValueType& type) { return read_type(type.ToString()); }
   const IRValue& read_value(std::string_view text) {
     return parse_text(text, [this]() -> const IRValue& { return parse_literal(); });
   }
@@ -130,7 +132,7 @@ class ProgramBuilder::Maker : Options, Parser {
     for (const ProgramBuilder::Result& result : results)
       declared_results.push_back({.symbol = &get_symbol(result.name),
                                   .pos = current_position(),
-                                  .type = result.type,
+                                  .type = result.type ? &copy_type(*result.type) : nullptr,
                                   .type_pos = current_position()});
     const IROperation* operation = make_operation(op, parts, current_position(), stored_annotations, declared_results);
     operations_.push_back(operation);
@@ -243,7 +245,7 @@ class ProgramBuilder::Maker : Options, Parser {
     std::vector<IRNamedValueType> input_types;
     for (const Input& input : inputs) {
       const std::string_view name = check_unique_name(name_list_id, get_symbol(input.name), current_position());
-      input_types.emplace_back(name, input.type);
+      input_types.emplace_back(name, copy_type(input.type));
     }
     input_positions_.assign(input_types.size(), current_position());
     open_blocks_.push_back(open_block(arena_->copy(std::span<const IRNamedValueType>(input_types))));

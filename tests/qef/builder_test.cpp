@@ -41,6 +41,19 @@ function main(x: fp32[?, 2], choice: bool) opset tza18 with (note: dict("a": [1,
   EXPECT_EQ(Text::PrintProgram(*built), Text::PrintProgram(*parsed.program));
 }
 
+TEST(ProgramBuilder, CopiesTypes) {
+  ProgramBuilder program(test_context());
+  std::optional<IRTensorValueType> type(std::in_place, fp32, shape{2});
+  program.BeginFunction("main", {{"x", *type}}, "tza18");
+  program.Add({{"y", &*type}}, "unknown", {{"x", "x"}});        // nothing is inferred: the stated type stays
+  program.EndFunction({"y"});
+  type.emplace(IRDataType::Int8, shape{3});
+  const std::unique_ptr<IRProgram> built = program.Finish();
+  const IRFunction& function = *built->FindFunction("main");
+  EXPECT_EQ(function.GetInputs()[0].GetType().ToString(), "fp32[2]");
+  EXPECT_EQ(function.GetBlock().FindValueType("y", false)->ToString(), "fp32[2]");
+}
+
 TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
   ProgramBuilder program(test_context()), other(test_context());
   const IRBlock* foreign = nullptr;
@@ -66,6 +79,7 @@ TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
       {[&] { program.TensorType(fp32, shape::of(std::vector<long>(9, 1))); }, "a tensor has at most 8 dimensions"},
       {[&] { program.Constant("cat\r"); }, "a control character stands in this string"},
       {[&] { program.Type("fp32[2] 3"); }, "expected nothing more"},
+      {[&] { program.BeginBlock({{"s", IRTensorValueType(IRDataType::String, {})}}); }, "only constants hold strings"},
       {[&] { program.EndBlock({}); }, "no block is open"},
       {[&] { program.EndFunction({"y"}); }, "`y` is not defined"},
       {[&] { program.Finish(); }, "a function is open"}};

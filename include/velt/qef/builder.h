@@ -19,8 +19,9 @@ namespace QEF {
 
 class ProgramBuilder {
  public:
-  // An operand of an operation: a named value, or a constant. All structs here refer to the caller's strings, and don't
-  // copy them. So pass Argument("x", layer + "_out") directly to Add(): in a variable, it would refer to freed memory.
+  // An operand of an operation: a named value, or a constant. All structs here refer to the caller's strings and types,
+  // and don't copy them; only the functions do. So pass Argument("x", layer + "_out") directly to Add(): in a variable,
+  // it would refer to freed memory.
   struct Operand {
     Operand(const char* text) : name(text) {}
     Operand(const std::string& text) : name(text) {}

@@ -157,6 +157,7 @@ class IRListValueType : public IRValueType {
 
 class IRStateValueType : public IRValueType {
  public:
+  // `wrapped` must stay valid as long as this object.
   explicit IRStateValueType(const IRValueType& wrapped) : IRValueType(Kind::state), wrapped_(&wrapped) {}
 
   const IRValueType& GetWrappedType() const { return *wrapped_; }             // a tensor or a tensor buffer
