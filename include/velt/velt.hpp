@@ -10,6 +10,13 @@
 #include <string>
 #include <vector>
 
+// The containers that the library reads. _GLIBCXX_DEBUG changes the layout of those in std, but not in the library.
+#ifdef _GLIBCXX_DEBUG
+namespace velt { namespace containers = std::__cxx1998; }
+#else
+namespace velt { namespace containers = std; }
+#endif
+
 // Expected values of tensors, by name, for VELTGraphContextSetDebugIntermediates_v3. `data` is contiguous and in
 // row-major order. The caller owns it, and must keep it valid as long as the context uses the map. `data_type` must be
 // the type in the compiled graph, also if the model was converted to fp16: otherwise the differences are NaN. In the
@@ -17,10 +24,10 @@
 // the graph doesn't have, such as those of fused operations, are ignored.
 struct VELTDebugIntermediateValue {
   VELTDataType data_type;
-  std::vector<uint64_t> shape;
+  velt::containers::vector<uint64_t> shape;
   const void* data;
 };
-struct VELTDebugIntermediateValueMap : std::map<std::string, VELTDebugIntermediateValue> {};
+struct VELTDebugIntermediateValueMap : velt::containers::map<std::string, VELTDebugIntermediateValue> {};
 
 namespace QEF { class IRProgram; }
 

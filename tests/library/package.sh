@@ -17,10 +17,20 @@ cmake --build "$place/examples" > /dev/null
 
 cat > "$place/user.c" <<< '#include <velt/velt.h>
 int main(void) { return VELTGraphGetPackageVersion() == NULL; }'
-(printf '#include <velt/%s>\n' velt.hpp qef/builder.h qef/text.h; tail -1 "$place/user.c") > "$place/user.cpp"
+cat > "$place/user.cpp" <<< '#include <velt/velt.hpp>
+#include <velt/qef/builder.h>
+#include <velt/qef/text.h>
+int main() {
+  const auto options = QEF::ParserOptions::Make();
+  const auto program = QEF::Text::ParseProgram(QEF::QEFContext::Make(), *options,
+                                               "qef 1 function f() opset tza18 { const y = 1 return y }");
+  return !program || program->GetFunctions().size() != 1;
+}'
 export PKG_CONFIG_PATH=$(dirname "$(find "$place/installed" -name velt.pc)")
 flags=$(pkg-config --cflags --libs velt)
-for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do
+# _GLIBCXX_DEBUG changes the layout of containers in a program, but not in the library.
+for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp" \
+               "g++ -std=c++20 -D_GLIBCXX_DEBUG $place/user.cpp"; do
   $compile -Wall -Wextra -Wpedantic -Wconversion -Wshadow -Werror $flags -o "$place/user"
   LD_LIBRARY_PATH=$(pkg-config --variable=libdir velt) "$place/user"
 done

@@ -198,7 +198,11 @@ class IRFunction : public IRObject {
 
 class IRProgram {
  public:
+#ifdef _GLIBCXX_DEBUG     // changes the layout of std::map, but not in the library
+  using Functions = std::__cxx1998::map<std::string_view, const IRFunction*>;
+#else
   using Functions = std::map<std::string_view, const IRFunction*>;
+#endif
   IRProgram(std::shared_ptr<const QEFContext> context, std::shared_ptr<const Storage> storage,
             std::shared_ptr<const Arena> objects, Functions functions)
       : context_(std::move(context)), storage_(std::move(storage)), objects_(std::move(objects)),
