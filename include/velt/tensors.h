@@ -25,7 +25,7 @@ VELT_API int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch
 /* Content of the border. For a row a b c with two elements on either side: x x a b c x x with a constant x; c b a b c b
    a if reflected; b a a b c c b if symmetric. */
 typedef uint32_t VELTPaddingMode;
-enum { VELTPaddingModeConstant, VELTPaddingModeReflect, VELTPaddingModeSymmetric };
+enum { VELTPaddingModeConstant = 0, VELTPaddingModeReflect = 1, VELTPaddingModeSymmetric = 2 };
 
 /* Supported are LastMajor layouts, vectors, images, VELTDataLayoutColumnMajorMatrix and
    VELTDataLayoutConvolutionWeightsOIHW, of up to 4 dimensions. */
@@ -48,11 +48,11 @@ VELT_API int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTN
 typedef uint32_t VELTScatterMode;
 enum {
   VELTScatterModeAdd = 6,
-  VELTScatterModeSub,
-  VELTScatterModeMul,
-  VELTScatterModeDiv,
-  VELTScatterModeMax,
-  VELTScatterModeMin,
+  VELTScatterModeSub = 7,
+  VELTScatterModeMul = 8,
+  VELTScatterModeDiv = 9,
+  VELTScatterModeMax = 10,
+  VELTScatterModeMin = 11,
   VELTScatterModeUpdate = 15
 };
 /* VELTGather copies the slices of `in` at `indices` along `axis` to `out`. VELTScatter writes the slices of `in` to
@@ -81,10 +81,10 @@ VELT_API int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in
    FirstMajor of 3 to 5 dimensions or LastMajor of 4 or 5, not images; size[] must be 0 beyond the rank. */
 typedef uint32_t VELTShuffleType;
 enum {
-  VELTShuffleTypePixelShuffle,
-  VELTShuffleTypePixelUnshuffle,
-  VELTShuffleTypeDepthToSpace,
-  VELTShuffleTypeSpaceToDepth
+  VELTShuffleTypePixelShuffle = 0,
+  VELTShuffleTypePixelUnshuffle = 1,
+  VELTShuffleTypeDepthToSpace = 2,
+  VELTShuffleTypeSpaceToDepth = 3
 };
 VELT_API int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters);

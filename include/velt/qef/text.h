@@ -34,6 +34,7 @@ class ParserOptions {
  private:
   std::string path_, error_;
   bool validate_ = false, check_ = true;
+  [[maybe_unused]] bool reserved_[6] = {};      // for new options: programs allocate these objects with this size
 };
 
 namespace Text {

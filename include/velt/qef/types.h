@@ -112,6 +112,7 @@ class IRValueType {
   VELT_API std::string ToString() const;     // in the syntax of the text format
 
  protected:
+  // Programs contain these numbers: new kinds come last.
   enum class Kind : uint8_t { tensor, list, state, buffer, pixels, tuple, dictionary };
   explicit constexpr IRValueType(Kind kind) : kind_(kind) {}
   // Protected, because a copy of this base class alone lacks the sizes. Write `const auto& type`, not `auto type`.
