@@ -72,7 +72,7 @@ VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t option
    descriptor must be open for reading and writing, and is written in place; it takes precedence over a path. A path of
    NULL or a descriptor of -1 removes the setting: without either, the graph stays in memory. The begin and the end of a
    compilation to a file are logged to standard error, even if a message callback is set. `protection_class` is ignored:
-   this platform has none. */
+   this platform has none. The Get functions for paths return a string that is valid until the path is set again. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
 VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
                                                                   const char* path, int32_t mode);

@@ -138,7 +138,8 @@ VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context,
    `size` bytes, or allocates an additional block if *address is NULL. It stores the new address in *address, and
    returns 0 on success. Otherwise the execution fails, so a callback can limit the memory. The old content isn't
    needed. `release` frees all blocks: for outputs when the context is destroyed, for workspaces also when other
-   callbacks are set. If both callbacks are NULL, the context uses its own allocator again. Small buffers of some
+   callbacks are set. Both callbacks receive `allocator_context`, which isn't copied: it must stay valid until the
+   context is destroyed. If both callbacks are NULL, the context uses its own allocator again. Small buffers of some
    operations, and 10 MB for each thread that multiplies matrices, are allocated without these callbacks (see
    "Real-time threads" in docs/threads.md). */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,

@@ -40,8 +40,8 @@ VELT_API int64_t VELTGraphGetWorkspaceSize(const void* graph);
 VELT_API int64_t VELTGraphGetArgPosition(const void* graph, const char* argument);
 
 /* --- Contexts. VELTGraphContextCreate allocates one; VELTGraphContextInitialize makes one in a block of the caller,
-       whose size VELTGraphContextGetContextSize returns. VELTGraphContextDestroy frees what either has allocated, but
-       not the block of the caller. ------------------------------------------------------------------------------ */
+       whose size VELTGraphContextGetContextSize returns. The context contains pointers into this block: don't move or
+       copy it. VELTGraphContextDestroy frees what either has allocated, but not the block of the caller. ----------- */
 
 VELT_API void* VELTGraphContextCreate(const void* graph);
 VELT_API void VELTGraphContextDestroy(void* context);

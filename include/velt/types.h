@@ -130,7 +130,8 @@ typedef struct prealloc_arena {
 } prealloc_arena;
 
 /* Options for layers whose memory the caller provides: activations (forward pass only), pooling and fully connected
-   layers. Some calls still allocate, such as those of fully connected layers for the buffers of matrix products. */
+   layers. Some calls still allocate, such as those of fully connected layers for the buffers of matrix products.
+   `memory` isn't copied: both arenas must stay valid as long as the layers. */
 typedef struct preallocated_filter_parameters {
   filter_parameters base;       /* its flags must contain VELTFlagsPreallocatedMemory */
   uint64_t memory_count;        /* must be 2 */
