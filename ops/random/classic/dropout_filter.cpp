@@ -409,7 +409,7 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
   filter->declared_output = output;
   const pcg32_stream initial_stream(layer->seed);
   filter->state = {.forward = initial_stream, .backward = initial_stream};
-  filter->parameters = copy_filter_parameters(parameters);
+  if (parameters) filter->parameters = *parameters;
   if (layer->i_desc.layout == layer->o_desc.layout) sort_dimensions_by_stride(*filter);
   return filter;
 }

@@ -22,7 +22,7 @@ struct dropout_filter : filter_record {
   view declared_input = {}, declared_output = {};  // views in the order of the layer's descriptors
   // Callers can save and restore these bytes, so the layout must not change.
   struct streams { pcg32_stream forward{}, backward{}; } state{};
-  stored_filter_parameters parameters{};
+  filter_parameters parameters{};
 };
 
 extern const filter_functions dropout_family;
