@@ -9,6 +9,7 @@
 // another in the same context. They execute "main", or the function in the last line "#: name" before them. An input
 // that a case leaves out is a state: it keeps the value from the previous case.
 #include "foundation/element.h"
+#include "graph/ir/kernel_info.h"
 #include "tests/support/files.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +25,7 @@
 #include <fstream>
 #include <map>
 #include <numeric>
+#include <set>
 #include <sstream>
 
 namespace velt {
@@ -162,6 +164,8 @@ class CompiledModel {
     VELTGraphCompileOptionsDestroy(options);
     if (graph_.data) context_ = make_context();
   }
+  // Takes over a graph whose memory is from malloc.
+  explicit CompiledModel(velt_graph_t graph) : graph_(graph), context_(make_context()) {}
   ~CompiledModel() {
     if (context_.data) VELTGraphContextDestroy_v2(context_);
     std::free(const_cast<void*>(graph_.data));
@@ -211,6 +215,12 @@ class CompiledModel {
     fesetround(FE_TONEAREST);
     fedisableexcept(FE_ALL_EXCEPT);
     return answer;
+  }
+
+  // Runs all cases in a model's file.
+  void run_cases(const std::string& path, bool uses_user_memory = false) {
+    ASSERT_TRUE(ready());
+    for (const Case& test : read_cases(path)) run(test, uses_user_memory);
   }
 
   void run(const Case& test, bool uses_user_memory = false) {
@@ -267,16 +277,12 @@ class Models : public testing::TestWithParam<std::string> {};
 
 TEST_P(Models, AnswersAsItSays) {
   const std::string path = "tests/models/" + GetParam();
-  CompiledModel compiled(path);
-  ASSERT_TRUE(compiled.ready());
-  for (const Case& test : read_cases(path)) compiled.run(test);
+  CompiledModel(path).run_cases(path);
 }
 
 TEST_P(Models, AnswersIntoMemoryOfTheCaller) {
   const std::string path = "tests/models/" + GetParam();
-  CompiledModel compiled(path);
-  ASSERT_TRUE(compiled.ready());
-  for (const Case& test : read_cases(path)) compiled.run(test, true);
+  CompiledModel(path).run_cases(path, true);
 }
 
 // Compiles with debug descriptions, for a single thread, which selects other kernels for some operations, and with
@@ -455,10 +461,68 @@ TEST_P(Models, StaysNearInHalfPrecision) {
 TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
   for (const std::string path :
        {"tests/models/data_movement/slice_by_index.qef", "tests/models/control/bounds.qef",
-        "tests/models/control/called_bounds.qef"}) {
-    CompiledModel compiled(path, 0, true);
-    ASSERT_TRUE(compiled.ready());
-    for (const Case& test : read_cases(path)) compiled.run(test);
+        "tests/models/control/called_bounds.qef"})
+    CompiledModel(path, 0, true).run_cases(path);
+}
+
+// Programs save graphs, and run them with later versions of the library. The archives in saved_graphs/ contain graphs
+// of earlier versions, each with its model. CMake extracts them next to this program. Once a kernel is released, never
+// replace the graphs that contain it. If a correction changes results, only change the expected values in the models.
+
+std::filesystem::path program_folder() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
+
+std::set<std::string> saved_models() {
+  std::set<std::string> paths;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(program_folder() / "saved_graphs"))
+    if (entry.path().extension() == ".qef") paths.insert(entry.path());
+  return paths;
+}
+
+CompiledModel load_saved_graph(std::filesystem::path model) {
+  model.replace_extension(".velt");
+  const size_t size = std::filesystem::file_size(model);
+  char* const data = static_cast<char*>(std::malloc(size));
+  std::ifstream(model, std::ios::binary).read(data, std::streamsize(size));
+  return CompiledModel(velt_graph_t{data, size});
+}
+
+TEST(SavedGraphs, StillRun) {
+  for (const std::string& model : saved_models()) {
+    SCOPED_TRACE("An earlier version has compiled the graph of " + model);
+    load_saved_graph(model).run_cases(model);
+  }
+  if (HasFailure())
+    ADD_FAILURE() << "Users may have saved such graphs, so they must still run. Keep the ids and records of all kernels "
+                     "that they contain, and add another kernel id for a new record.";
+}
+
+std::set<std::string> kernel_names(velt_graph_t graph) {
+  GraphView view;
+  init_graph_sections(view, graph.data, graph.size);
+  std::set<std::string> names;
+  for (const IR::SerializedOperationV3& op : view.operations) names.insert(get_kernel_name(op.kernel_id));
+  return names;
+}
+
+// If a model has a kernel that no saved graph contains, writes its graph for a new archive.
+TEST(SavedGraphs, ContainAllKernels) {
+  std::set<std::string> saved_kernels;
+  for (const std::string& model : saved_models()) saved_kernels.merge(kernel_names(load_saved_graph(model).graph()));
+  for (const std::string& name : model_names()) {
+    const std::filesystem::path path = "tests/models/" + name, model = path.filename(), graph = model.stem() += ".velt";
+    const CompiledModel compiled(path);
+    ASSERT_TRUE(compiled.ready()) << path;
+    std::string new_kernel;
+    for (const std::string& kernel : kernel_names(compiled.graph()))
+      if (saved_kernels.insert(kernel).second) new_kernel = kernel;
+    if (new_kernel.empty()) continue;
+    const std::filesystem::path folder = program_folder() / "new_graphs" / new_kernel;
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(path, folder / model, std::filesystem::copy_options::overwrite_existing);
+    std::ofstream(folder / graph, std::ios::binary)
+        .write(static_cast<const char*>(compiled.graph().data), std::streamsize(compiled.graph().size));
+    ADD_FAILURE() << "No saved graph contains " << new_kernel << ". Save the graph of " << path << ":\n  tar -C "
+                  << folder << " -cJf tests/models/saved_graphs/" << new_kernel << ".tar.xz " << model << " " << graph;
   }
 }
 
