@@ -1,7 +1,6 @@
 /* Compiles a model once and keeps the graph in a file. Every later start maps that file and runs it: nothing is read,
    parsed or copied, and processes that run the same graph share its memory. Delete the file when the model changes.
-
-     stored model.qef model.velt */
+   For a model of your own, change the arguments in main(). */
 #define _POSIX_C_SOURCE 200809L
 #include <velt/velt.h>
 

@@ -15,7 +15,8 @@ enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* the gradient of a row is the
    1000 contiguous rows of 64 elements. In FirstMajor layouts and in a VELTDataLayoutRowMajorMatrix, the columns would
    be looked up instead. The output has the sizes of a row, followed by those of the indices, which are integers: for a
    vector of n indices {64, n}, even if n is 1. A negative index counts from the end of the table. The table, the output
-   and the gradients may differ in type, such as an fp32 table with bf16 outputs. */
+   and the gradients may differ in type, such as an fp32 table with bf16 outputs. To add up the rows of each batch item,
+   as PyTorch's EmbeddingBag does, apply a reduction layer to the output (see velt/reduction.h). */
 typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;
@@ -41,9 +42,9 @@ VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_paramet
    Lazy updates compute each step that a row has missed. On average, this takes as long as updating the whole table in
    each step. To avoid it, set `skip_lazy_updates`: Adam then gives the results of PyTorch's SparseAdam. With lazy
    updates and an `epsilon_mode` of 1, it gives those of PyTorch's Adam.
-   To train with several threads, set `skip_lazy_updates`, and let each thread look up the rows of its part of the batch
-   with a layer from VELTFilterCreateLayerEmbedding for the same table. Then one thread makes the backward call and the
-   optimizer step for the whole batch. Several sparse layers for one table must not run at the same time, either. */
+   To train with several threads, create a layer for each of them that has some columns of the table. For 16 of 64
+   columns, `dictionary` has the sizes {16, 1000} and the strides {1, 64}, and begins at the first of these columns. The
+   results are the same, except with a `max_item_norm`. Layers that share columns must not run at the same time. */
 
 /* Options of sparse embedding layers. For the defaults, pass a struct of zeros or a null pointer. */
 typedef struct sparse_embedding_filter_parameters {

@@ -18,6 +18,8 @@ extern "C" {
    Inputs are fp32, fp16, bf16, int8 or int16. Weights have the same type or a floating-point one. Those of
    floating-point inputs can also have any other type, except UInt3 and UInt6. Weights of 1 to 8 bits save memory, but
    no time: a single row can take several times as long as with fp32 weights. Int8 without data_bias is the fastest.
+   Exception: int8 weights with int8 inputs take 0.2 to 0.8 of the time on processors with AVX-512, if there are at
+   least 256 inputs and 8 outputs.
    Outputs are fp32, fp16 or bf16; those in fp16 support neither bias nor activation. The bias is fp32. Gradients are
    fp32 or bf16. Describe the gradient of the weights in one of the two layouts of w_desc: other layouts receive it
    transposed.

@@ -122,8 +122,6 @@ enum {
   VELTActivationFunctionGELU = 34,                  /* gradient needs v */
   VELTActivationFunctionGELUApproxSigmoid = 35      /* v * sigmoid(1.702 * v); gradient needs v */
 };
-/* A layer that ends in a function marked "gradient needs v" has no gradients. To train it, create it without
-   activation, and add an activation layer after it. */
 typedef struct {
   VELTActivationFunction function;
   float alpha;                                      /* only read by functions that mention it above */

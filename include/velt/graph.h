@@ -54,7 +54,7 @@ typedef struct { const void* data; size_t size; } velt_data_t;
 /* Receives messages. Levels are 1 information, 2 unsupported feature, 4 warning, 8 error. `location` is what a message
    refers to: a position in the model, such as "model.qef:7:9", in messages of a context the operation as text, or NULL.
    Always show both: if a model can't be parsed, only `location` has the reason, after the position.
-   `user_data` is the pointer that was set with the callback. */
+   `user_data` is the pointer that was set with the callback. If the callback throws an exception, the call fails. */
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
 /* The functions below only read the graph, and can be called from several threads at once. Names and pointers that they
@@ -133,7 +133,7 @@ VELT_API const char* VELTGraphGetDebugString(velt_graph_t graph, const void* unu
    minutes to draw: compile a single function for it. */
 VELT_API void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out);        /* the whole graph as text */
 VELT_API void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out);       /* a diagram in DOT format, for dot -Tsvg */
-VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* the size of each part of the graph;
+VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* sizes of constants and workspaces;
                                                                            17179869184 GB are an unknown size */
 
 #ifdef __cplusplus

@@ -1,4 +1,4 @@
-/* Matrix products and tensor contractions. */
+/* Matrix products and tensor contractions of fp32, fp16 and bf16 tensors. No call mixes fp16 with bf16. */
 #ifndef VELT_MATMUL_H
 #define VELT_MATMUL_H
 

@@ -11,7 +11,8 @@ extern "C" {
 
 typedef struct nearest_neighbors* VELTNearestNeighbors;
 
-/* Creates an object for up to `capacity` samples of `feature_count` features, fp32 or fp16. Returns null on failure. */
+/* Creates an object for up to `capacity` samples of `feature_count` features, fp32 or fp16. Returns null on failure.
+   `thread_count` in `parameters` has no effect: all calls run on the calling thread. */
 VELT_API VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feature_count, uint32_t k,
                                                          VELTDataType data_type, const filter_parameters* parameters);
 /* Appends copies of `count` contiguous samples. Returns 0, or -1 without adding any if they exceed the capacity. */

@@ -1,5 +1,6 @@
 /* Sparse weights. If most weights are zero, layers that store only the non-zero ones need less memory, and can be
-   faster (see `VELT_pruned` in docs/recipes.md). */
+   faster (see `VELT_pruned` in docs/recipes.md). For a layer whose inputs are 0, except for a few that are 1, add up
+   rows of an embedding table instead (see velt/embedding.h). */
 #ifndef VELT_SPARSE_H
 #define VELT_SPARSE_H
 

@@ -1,4 +1,12 @@
 /* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only.
+   To freeze a layer, don't pass its parameters to the optimizer. For validation, turn off dropout (see velt/random.h),
+   and call normalizations without `training`.
+   To average the gradients of several batches, set VELTNDArrayFlagBackpropAccumulate in the gradients' descriptors from
+   the second batch on, and divide `gradient_scale` by the number of batches. Convolutions and normalizations can't
+   accumulate gradients of weights: use another array for each batch, and add these yourself.
+   A checkpoint consists of arrays of the caller, which a program can write to a file: parameters, accumulators, and the
+   running statistics of normalizations. Also save the number of the step, and the state of dropout layers with
+   VELTFilterGetState.
    Training in bf16 saves memory, but hardly any time. Convolutions need weights and gradients in the type of their
    images: keep fp32 weights for the optimizer, and convert them with VELTCopy (velt/copy.h) before each step. */
 #ifndef VELT_TRAINING_H
@@ -12,6 +20,7 @@ extern "C" {
 
 /* --- Losses ------------------------------------------------------------------------------------------------- */
 
+/* The first two are CrossEntropyLoss and BCEWithLogitsLoss of PyTorch, Log is BCELoss, MeanAbsoluteError is L1Loss. */
 typedef uint32_t VELTLossFunction;
 enum {
   VELTLossFunctionSoftmaxCrossEntropy = 1,
@@ -31,7 +40,7 @@ enum {
   VELTLossReductionNone = 0,                   /* also in a struct of zeros. `out` must then be an array */
   VELTLossReductionSum = 1,
   VELTLossReductionWeightedMean = 2,           /* weighted sum / sum of the weights */
-  VELTLossReductionMean = 3,
+  VELTLossReductionMean = 3,                   /* weighted sum / batch size */
   VELTLossReductionNonZeroWeightMean = 4       /* weighted sum / number of non-zero weights */
 };
 
@@ -86,9 +95,11 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    Mean and weighted mean also divide by the number of elements in an item. Exceptions are cosine distance, and softmax
    cross entropy, where they divide only the gradient, by the number of positions.
 
-   To weight the classes in a softmax cross entropy, give each element the weight of its class: only that of the
-   labelled class counts. VELTLossReductionWeightedMean divides by the sum of all weights, though. For the weighted mean
-   of PyTorch, use VELTLossReductionSum, and divide the weights by the sum of those that count. */
+   To weight the classes in a softmax cross entropy, give each item the weight of its class: the weighted mean is then
+   that of PyTorch. For images, or with label smoothing, give each element the weight of its class instead. The weighted
+   mean then divides by the sum of all weights. For that of PyTorch, use VELTLossReductionSum, and divide the weights by
+   the sum of those of the labelled classes.
+   In a sigmoid cross entropy, the `pos_weight` of PyTorch is the weight of elements with label 1. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
@@ -128,8 +139,8 @@ enum {
                                                   this field is 0. SGD with a single parameter always computes it */
 };
 
-/* Gradients are clipped, then multiplied by `gradient_scale`, then regularized. `gradient_scale` must be set, usually
-   to 1. */
+/* Gradients are clipped, then multiplied by `gradient_scale`, then regularized (weight decay). `gradient_scale` must be
+   set, usually to 1. */
 typedef struct optimizer_sgd_fields {
   float learning_rate, momentum;
   float gradient_scale, regularization_scale;
