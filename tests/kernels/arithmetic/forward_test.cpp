@@ -744,6 +744,21 @@ TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
   EXPECT_FALSE(get_comparison_kernel(VELTDataTypeFloat32, VELTComparisonLogicalAnd));
 }
 
+// A function without a kernel would compile, and only fail when it is executed.
+TEST(ArithmeticFunctions, AllHaveKernels) {
+  test::LogCapture log;
+  constexpr VELTDataType type = VELTDataTypeFloat32;
+  for (const arithmetic_function& f : arithmetic_functions) {
+    EXPECT_TRUE(get_unary_arithmetic_kernel(type, f.code) || get_constant_arithmetic_kernel(type, f.code) ||
+                get_ternary_arithmetic_kernel(type, f.code) || get_binary_arithmetic_kernel(type, f.code))
+        << f.name;
+    EXPECT_EQ(f.has_gradient, get_unary_arithmetic_backward_kernel(type, f.code, false) ||
+                                  get_ternary_arithmetic_backward_kernel(type, f.code) ||
+                                  get_binary_arithmetic_backward_kernel(type, f.code))
+        << f.name;
+  }
+}
+
 TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
   test::LogCapture log;
   for (VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt8}) {
