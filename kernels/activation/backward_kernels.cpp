@@ -109,6 +109,7 @@ template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V
       const V cdf = V(0.5f) * erfc(V(-sqrt_half) * x);
       return (pdf * x + cdf) * dy;
     }
+    default: break;
   }
   // The formulas of the remaining functions, such as ReLU, return the same for the forward input as for the output.
   if constexpr (!activation_functions[code].gradient_needs_input)

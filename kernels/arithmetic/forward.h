@@ -195,7 +195,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   template <class... Reader>
   [[gnu::always_inline]] static void compute_overlapping_blocks(out_type* out, size_t n, const Reader&... in) {
     constexpr size_t vector_length = computes_pairs ? 16 : 8;
-    const auto compute_vector = [&](size_t i) [[gnu::always_inline]] {
+    const auto compute_vector = [&](size_t i) {
       if constexpr (computes_pairs) store_blocks<Out>(out + i, Op::apply(load_blocks<twice<lanes>>(in, i)...));
       else Out::store(out + i, Op::apply(in.load(i)...));
     };
