@@ -20,10 +20,15 @@ set_directory_properties(PROPERTIES INCLUDE_DIRECTORIES "")   # a larger project
 
 add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
-if(VELT_WERROR AND CMAKE_CXX_COMPILER_ID STREQUAL GNU AND NOT VELT_SANITIZE)
-  target_compile_options(velt_flags INTERFACE -Wall -Wextra -Wno-restrict -Werror)
-else()   # only GCC's warnings are corrected, and sanitizers cause false ones
+if(NOT VELT_WERROR OR VELT_SANITIZE)   # sanitizers cause false warnings
   target_compile_options(velt_flags INTERFACE -w)
+elseif(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  target_compile_options(velt_flags INTERFACE -Wall -Wextra -Wno-restrict ${werror})
+else()
+  # Clang doesn't know `#pragma GCC ivdep` and some warnings that are turned off for GCC. It also warns of a deprecated
+  # function in the standard library of GCC 12, which std::stable_sort calls.
+  target_compile_options(velt_flags INTERFACE -Wall -Wextra -Wno-unknown-pragmas -Wno-unknown-warning-option
+    -Wno-deprecated-declarations ${werror})
 endif()
 find_package(Threads REQUIRED)
 find_path(VELT_SDT_FOLDER sys/sdt.h REQUIRED)   # static probes, in the package systemtap-sdt-dev or systemtap-sdt-devel

@@ -37,7 +37,7 @@ class FeedForward : public testing::Test {
   const std::vector<half> x = random_values(rows * width, 1, 1), w0 = random_values(width * hidden, 0.25f, 2),
                           b0 = random_values(hidden, 1, 3), w1 = random_values(hidden * width, 0.25f, 4),
                           b1 = random_values(width, 1, 5);
-  const auto threads() const { return static_cast<int64_t>(get_global_config().default_thread_count); }
+  static int64_t threads() { return static_cast<int64_t>(get_global_config().default_thread_count); }
 
   void expect_reference_result(int64_t slice_count) {
     build_graph(slice_count, 64 * (width + hidden));
