@@ -147,7 +147,7 @@ class storage_sharing {
   void propose_sharing(Operation& op) {
     const AliasDirection direction = op.alias_direction();
     if (direction == no_sharing) return;
-    const bool can_store_input_in_output = direction != view_of_input;
+    const bool can_store_input_in_output = direction == inputs_in_output || direction == both_directions;
     const bool can_store_output_in_input = direction != inputs_in_output;
     Tensor* const output = op.output("output");
     // Keep a copy that must wait for other operations, such as the readers of a state. If the producer of the input
@@ -194,7 +194,8 @@ class storage_sharing {
     if (earlier_proposal != proposals_.end() &&
         max_element_count(earlier_proposal->second.target) >= max_element_count(target))
       return proposal_result::has_larger_target;
-    if (tensor->has_dynamic_shape() != target->has_dynamic_shape()) return proposal_result::rejected;
+    const bool is_only_one_dynamic = tensor->has_dynamic_shape() != target->has_dynamic_shape();
+    if (is_only_one_dynamic && op.alias_direction() != dynamic_view_of_static_input) return proposal_result::rejected;
     if (!can_become_view(tensor)) return proposal_result::rejected;
     proposals_[tensor] = {.target = target, .op = &op};
     return proposal_result::accepted;

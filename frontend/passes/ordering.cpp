@@ -28,7 +28,7 @@ struct unique_operations {
 bool may_return_view(const Operation& op) {
   const AliasDirection direction = op.alias_direction();
   const bool marks_view = dynamic_cast<const op::alias_view_of*>(&op) != nullptr;
-  return marks_view || direction == view_of_input || direction == both_directions;
+  return marks_view || (direction != no_sharing && direction != inputs_in_output);
 }
 
 }  // namespace

@@ -34,7 +34,8 @@ enum AliasDirection : int {
   no_sharing,
   inputs_in_output,   // the inputs may be views of the output
   both_directions,
-  view_of_input       // the output may be a view of an input
+  view_of_input,      // the output may be a view of an input
+  dynamic_view_of_static_input  // the same, even if only the output has a dynamic shape
 };
 
 // Throws std::out_of_range for a failed lookup. The functions of the compile interface report the text of this

@@ -3,8 +3,10 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/slice/slice_expression_op.h"
 #include "ops/data_movement/static_copy.h"
+#include "ops/matmul/matmul_op.h"
 #include "qef/shape_rules_indexed.h"
 
 #include <algorithm>
@@ -23,6 +25,14 @@ bool all_equal(const slice_base::int_list& values, int64_t value) {
 
 slice_rules::bound get_bound(const slice_base::int_list& values, const slice_base::int_list& mask, size_t k) {
   return mask[k] ? slice_rules::bound() : slice_rules::bound(values[k]);
+}
+
+// Whether only a matrix product reads the tensor, as its right operand, directly or after `expand_dims` or `squeeze`.
+bool is_only_right_operand(const Tensor* tensor) {
+  const auto* expansion = dynamic_cast<const copy*>(find_sole_user(tensor));
+  if (expansion && !expansion->is_cast()) tensor = expansion->output("output");
+  const auto* product = dynamic_cast<const matmul*>(find_sole_user(tensor));
+  return product && product->input("input1") == tensor;
 }
 
 }  // namespace
@@ -309,6 +319,23 @@ void slice::merge_consumer(slice* consumer) {
   set_output("output", result);
 }
 
+// Whether the output can be a view although an input supplies the end of the slice. This is for caches of a fixed size
+// that fill up: each step of a language model multiplies the filled part. Other slices with dynamic bounds are copied:
+// - A view of an intermediate tensor could keep more memory in use. Arguments and states are in memory anyway.
+// - Operations other than matrix products may be slower with a strided view, or add in another order.
+// - With `shared_io`, the product may have to overwrite the input of the slice, which it can't do in place.
+// - With `shape_bounding`, the list of ends isn't a shape input, so the output could become a view of this list.
+bool slice::can_be_view_up_to_dynamic_end() const {
+  const Tensor *in = input("input"), *out = output("output");
+  const GraphOptionsInternal& options = *owner->options();
+  const bool has_constant_begin = std::ranges::all_of(
+      dynamic_bound_names(), [](std::string_view name) { return name == "end" || name == "size"; });
+  const bool is_only_output_dynamic = out->has_dynamic_shape() && !in->has_dynamic_shape();
+  const bool is_in_callers_memory = in->is_function_input || in->as_state();
+  return has_constant_begin && is_only_output_dynamic && is_in_callers_memory && is_only_right_operand(out) &&
+         options.shared_io.empty() && !options.shape_bounding;
+}
+
 // Returns how the slice can avoid a copy. Usually, the output may be a view of the input (`view_of_input`). If the
 // memory of the output is fixed, because it belongs to the caller, the input may be a view of the output
 // (`inputs_in_output`).
@@ -323,7 +350,8 @@ AliasDirection slice::alias_direction() const {
   const bool can_reverse_view = owner->options()->shared_io.empty();
   const bool selects_ranges = std::ranges::all_of(
       stride, [=](int64_t step) { return step == 1 || (step == -1 && can_reverse_view); });
-  if (has_dynamic_bounds() || !selects_ranges) return no_sharing;
+  if (!selects_ranges) return no_sharing;
+  if (has_dynamic_bounds()) return can_be_view_up_to_dynamic_end() ? dynamic_view_of_static_input : no_sharing;
   if (!has_fixed_storage(out)) return view_of_input;
   // The output can't be a view. The input can be a view of the output if its elements all fit there.
   if (has_fixed_storage(in)) return no_sharing;
@@ -354,7 +382,12 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
     velt::view layout = view_of(*target);
     view->byte_offset += uint64_t(slice_view(layout, make_axis_slices())) * element_bytes(target->data_type);
   }
-  return view;
+  if (!has_dynamic_bounds()) return view;
+  // A product that reads rows with gaps between them may be slower than a copy and a product of contiguous matrices.
+  const size_t rank = view->rank();
+  const bool has_contiguous_matrices =
+      rank >= 2 && view->strides[rank - 1] == 1 && view->strides[rank - 2] == view->shape[rank - 1];
+  return has_contiguous_matrices ? std::move(view) : nullptr;
 }
 
 void slice::commit_alias(Tensor*, Tensor*, TensorView*) {

@@ -98,6 +98,7 @@ class slice : public slice_base {
   slice_copy plan_slice() const override;
 
  private:
+  bool can_be_view_up_to_dynamic_end() const;
   slice* find_mergeable_consumer() const;
   void merge_consumer(slice* consumer);
   int generate_static_copy(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;

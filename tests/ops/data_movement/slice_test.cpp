@@ -102,6 +102,20 @@ TEST(Slices, BeginWhereEachRunSays) {
   }
 }
 
+// The filled part of a cache is multiplied without a copy.
+TEST(Slices, AreViewsForProductsUpToAnEndFromAnInput) {
+  text_model model("function main(x: fp32[2, 3, 2], e: int32[3]) opset tza18 {"
+                   " s = slice_by_index(x: x, begin: [0, 1, 0], end: e, end_mask: [true, false, true])"
+                   " y = matmul(x: fp32[1, 1, 2]{1, 10}, y: s, transpose_y: true) return y }");
+  EXPECT_THAT(model.kernels(), testing::HasSubstr("COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC"));
+  const fp32_tensor x{{2, 3, 2}, {1, 2, 3, 4, 5, 6, 7, 8, 9, 1, 2, 3}};
+  const auto multiply_until = [&](int32_t end) {
+    return model.run({{"x", x}, {"e", {{3}, {0, std::bit_cast<float>(end), 0}}}})["y"];
+  };
+  EXPECT_EQ(multiply_until(2), (fp32_tensor{{2, 1, 1}, {43, 19}})) << model.error;
+  EXPECT_EQ(multiply_until(3), (fp32_tensor{{2, 1, 2}, {43, 65, 19, 32}})) << model.error;
+}
+
 // If the axis has a dynamic size, the sizes of the splits must add up to it, or the execution fails.
 TEST(Slices, RefusePiecesThatAreNotTheWhole) {
   text_model model(
