@@ -1,4 +1,5 @@
 // The runtime's table of convolution kernels, the checks of their serialized parameters, and shape inference.
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -12,7 +13,6 @@
 #include "ops/fused.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -247,7 +247,7 @@ namespace {
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
   const QEF::shape image_sizes = input_sizes(call, 1), weight_sizes = input_sizes(call, 2);
-  std::vector<QEF::shape> output_shapes;                   // the operation only has outputs for requested gradients
+  call_vector<QEF::shape> output_shapes;                   // the operation only has outputs for requested gradients
   if (params.has_input_grad) output_shapes.push_back(image_sizes);
   if (params.has_weight_grad) output_shapes.push_back(weight_sizes);
   if (params.has_bias_grad) output_shapes.push_back({weight_sizes[0]});

@@ -123,6 +123,10 @@ TEST(LackOfMemory, DoesNotStopRepeatedExecutions) {
          b: fp32[?] = call(a: a) with (function: "begin") y = exp(x: b) return a, y }
        function begin(a: fp32[?]) opset tza18 {
          size = shape(x: a) end = sub(x: size, y: 1) b = slice_by_index(x: a, begin: [0], end: end) return b })"},
+      {"gradients of a size that depends on values", 2, R"((x: fp32[4]) opset tza18 {
+         places = non_zero(x: x) found = gather_nd(x: x, indices: places) signal = expand_dims(x: found, axes: [0, 1])
+         y = conv_grad(dy: signal, x: signal, weight: fp32[1, 1, 1]{1}, has_input_grad: true, has_weight_grad: false,
+                       has_bias_grad: false, pad_type: "valid") return y })"},
       {"a loop that plans memory in each iteration, since a variable grows", 3, R"((x: fp32[4]) opset tza18 {
          n, a, b, c, d, e = while_loop(loop_vars: (0, x, x, x, x, x))
            do (k: int32, a: fp32[?], b: fp32[4], c: fp32[4], d: fp32[4], e: fp32[4]) {
