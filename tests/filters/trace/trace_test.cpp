@@ -40,7 +40,7 @@ VELTNDArrayDescriptor make_descriptor(size_t a, size_t b, const float* data = nu
 
 alignas(128) float memory[256] = {1, 2, 3, 4, 5, 6};
 float* const x = memory + 32;
-float* const y = memory + 64;
+float* const y = memory + 128;
 
 class Trace : public ::testing::Test {
  protected:
