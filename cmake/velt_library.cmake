@@ -76,10 +76,6 @@ velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-unini
 # (a unity build). Most of the build time is spent on headers, and sources of a folder include the same ones. Private
 # names must be unique in a folder, since these sources share their anonymous namespaces.
 function(group_sources out)
-  if(VELT_SANITIZE MATCHES address)   # this build checks that each source includes what it uses
-    set(${out} ${ARGN} PARENT_SCOPE)
-    return()
-  endif()
   set(files)
   foreach(source IN LISTS ARGN)
     file(RELATIVE_PATH source ${PROJECT_SOURCE_DIR} ${source})
