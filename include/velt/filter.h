@@ -11,7 +11,7 @@
    flag: an optimizer doesn't change the copies.
    Several threads can call the same layer at a time. Exceptions are normalizations, and layers with dropout or
    preallocated memory: create one for each thread. Sparse embeddings, and embeddings with a `max_item_norm`, change
-   their table when they read it: only one thread at a time may use such a table.
+   their table when they read it: only one thread at a time may use the same columns of such a table.
    Replace missing values (NaN) before the first layer. ReLU, sigmoid, tanh and others turn a NaN into a number. So the
    loss looks normal, but the first training step has already turned weights into NaN.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with

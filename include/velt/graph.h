@@ -54,7 +54,7 @@ typedef struct { const void* data; size_t size; } velt_data_t;
 /* Receives messages. Levels are 1 information, 2 unsupported feature, 4 warning, 8 error. `location` is what a message
    refers to: a position in the model, such as "model.qef:7:9", in messages of a context the operation as text, or NULL.
    Always show both: if a model can't be parsed, only `location` has the reason, after the position.
-   `user_data` is the pointer that was set with the callback. If the callback throws an exception, the call fails. */
+   `user_data` is the pointer that was set with the callback. The callback must not throw exceptions. */
 typedef void (*VELTGraphMessageCallback)(uint32_t level, const char* message, const char* location, void* user_data);
 
 /* The functions below only read the graph, and can be called from several threads at once. Names and pointers that they

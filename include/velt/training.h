@@ -1,9 +1,9 @@
 /* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only.
    To freeze a layer, don't pass its parameters to the optimizer. For validation, turn off dropout (see velt/random.h),
    and call normalizations without `training`.
-   To average the gradients of several batches, set VELTNDArrayFlagBackpropAccumulate in the gradients' descriptors from
-   the second batch on, and divide `gradient_scale` by the number of batches. Convolutions and normalizations can't
-   accumulate gradients of weights: use another array for each batch, and add these yourself.
+   To average the gradients of several batches, set VELTNDArrayFlagBackpropAccumulate in the descriptors of the weights'
+   gradients from the second batch on, and divide `gradient_scale` by the number of batches. Convolutions, LSTMs and
+   normalizations can't accumulate these gradients: use another array for each batch, and add these yourself.
    A checkpoint consists of arrays of the caller, which a program can write to a file: parameters, accumulators, and the
    running statistics of normalizations. Also save the number of the step, and the state of dropout layers with
    VELTFilterGetState.

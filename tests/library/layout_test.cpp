@@ -1,6 +1,7 @@
-// States the size of each public type in bytes, and the order of its fields: initializers such as `.size{}` must be in
-// the order of the declaration. Programs that were compiled with these types must run with later versions of the
-// library. So if a line doesn't compile any more, undo the change of the type, or increase the major version.
+// States the size of each public type in bytes and, for plain structs, the order of the fields: initializers such as
+// `.size{}` must be in the order of the declaration. Classes must keep their order, too, but no test can see it.
+// Programs that were compiled with these types must run with later versions of the library. So if a line doesn't
+// compile any more, undo the change of the type, or increase the major version.
 #include <velt/qef/builder.h>
 #include <velt/qef/text.h>
 #include <velt/velt.h>

@@ -1,6 +1,7 @@
 // Builds a model without text, as an IRProgram: functions, blocks and operations are added one by one, with the same
 // checks as in parsed text. An invalid call throws std::invalid_argument with the reason, and adds nothing.
-// docs/operators.md describes the operators.
+// docs/operators.md describes the operators. Programs compiled with _GLIBCXX_DEBUG can't link these functions, because
+// the macro replaces std::vector: write the model as text (see <velt/qef/text.h>).
 //
 //   QEF::ProgramBuilder program(QEF::QEFContext::Make());
 //   program.BeginFunction("main", {{"x", program.TensorType(QEF::IRDataType::Fp32, {4, 3})}}, "tza18");
