@@ -6,6 +6,7 @@
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
+#include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
@@ -244,7 +245,10 @@ Operation* find_reader_in_branch(const Operation& decompression) {
     const bool passes_to_branches = dynamic_cast<const op::cond*>(op);
     return op == &decompression || passes_to_branches;
   });
-  return readers.size() == 1 && readers[0]->owner != &block ? readers[0] : nullptr;
+  if (readers.size() != 1 || readers[0]->owner == &block) return nullptr;
+  // The branch may read a view of the weights, which would still refer to the memory of the original ones.
+  const bool creates_view = dynamic_cast<const op::alias_view_of*>(readers[0]);
+  return creates_view ? nullptr : readers[0];
 }
 
 // Adds an operation to the reader's block that decompresses the same weights, only for this reader. Returns false if
