@@ -152,7 +152,8 @@ class Operation : public arena_allocated {
   virtual ShapeDeduction make_shape_deduce_op() const { return {}; }
   // Whether the operation can be executed during shape inference, when there is no scratch memory.
   virtual bool can_partition() const { return true; }
-  // A subgraph that the operation executes, such as a branch or a loop body, and the tensors that are passed to it.
+  // A subgraph that the operation executes, such as a branch or a loop body, and the tensors that are passed to it in
+  // addition to the operation's inputs.
   struct NestedSubgraph { Subgraph* subgraph; std::vector<Tensor*> passed_tensors; };
   virtual std::vector<NestedSubgraph> nested_subgraphs() const { return {}; }
   // Returns tensors whose memory the operation uses although they are neither inputs nor outputs.

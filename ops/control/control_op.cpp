@@ -141,8 +141,7 @@ int cond::validate() {
 }
 
 std::vector<Operation::NestedSubgraph> cond::nested_subgraphs() const {
-  const std::vector<Tensor*> captured_tensors = find_numbered_tensors(inputs(), "input");
-  return {{then_branch, captured_tensors}, {else_branch, captured_tensors}};
+  return {{then_branch, {}}, {else_branch, {}}};
 }
 
 int cond::finalize_kernel(TargetUnit) {
