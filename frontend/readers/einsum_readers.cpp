@@ -420,13 +420,15 @@ dimension_order choose_order_with_sum(const einsum_equation& equation, const let
 }
 
 // Whether other dimensions stand between the rows or columns of an operand (`letters`), as x between o and s in "oxs",
-// and the adjacent ones don't fill a cache line. Each line then has elements of several matrices.
-bool is_scattered(string_view letters, string_view subscript, const size_list& sizes) {
+// and too few elements are adjacent. If x is a batch dimension, a cache line has elements of several matrices unless
+// the adjacent ones fill it. Otherwise, a line belongs to one matrix, and 4 adjacent elements are enough (measured).
+bool is_scattered(string_view letters, string_view batch, string_view subscript, const size_list& sizes) {
   constexpr int64_t floats_per_cache_line = 16;
   const size_t first_adjacent = subscript.find_last_not_of(letters) + 1;
+  const int64_t enough_elements = contains_letter(batch, subscript[first_adjacent - 1]) ? floats_per_cache_line : 4;
   const int64_t adjacent_elements = multiply_sizes(std::span(sizes).subspan(first_adjacent));
   const bool are_all_adjacent = adjacent_elements == multiply_sizes(select_sizes(sizes, subscript, letters));
-  return adjacent_elements > 1 && adjacent_elements < floats_per_cache_line && !are_all_adjacent;
+  return adjacent_elements > 1 && adjacent_elements < enough_elements && !are_all_adjacent;
 }
 
 // Whether `gather_matrices` returns the fastest order.
@@ -435,8 +437,8 @@ bool should_gather_matrices(const einsum_equation& equation, const letter_groups
   constexpr int64_t min_terms = 16;          // measured: for shorter sums, this often takes longer than it saves
   const int64_t term_count = count_terms(equation, letters, operands.a->shape);
   if (!letters.is_matrix_product() || term_count < min_terms || may_split_sums(term_count)) return false;
-  return is_scattered(letters.rows, equation.a, operands.a->shape) ||
-         is_scattered(letters.columns, equation.b, operands.b->shape);
+  return is_scattered(letters.rows, letters.batch, equation.a, operands.a->shape) ||
+         is_scattered(letters.columns, letters.batch, equation.b, operands.b->shape);
 }
 
 // Returns an order in which the elements of each matrix are adjacent. For example, "bix,ioxs->boxs" becomes

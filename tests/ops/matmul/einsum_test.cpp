@@ -115,6 +115,7 @@ TEST(Einsum, BecomesTheFastestOperation) {
       {"x: fp32[9, 9, 9], y: fp32[9, 9, 9]", "(x, y)", "bij,bkj->ikb", "EINSUM_TWO_INPUT TRANSPOSE2D_GENERIC"},
       {"x: fp32[4, 32, 9], y: fp32[32, 8, 9, 2]", "(x, y)", "bix,ioxs->boxs",
        "TRANSPOSE2D_GENERIC COPY_GENERIC EINSUM_TWO_INPUT COPY_GENERIC"},
+      {"x: fp32[2, 64], y: fp32[32, 64, 8]", "(x, y)", "oc,ncw->now", "EINSUM_TWO_INPUT"},
       // Sums of 2^16 terms or more are split, so merging their dimensions would change the results.
       {"x: fp32[2, 8, 9, 9], y: fp32[2, 7, 9, 9]", "(x, y)", "bijk,bljk->bil",
        "TRANSPOSE2D_GENERIC TRANSPOSE2D_GENERIC EINSUM_TWO_INPUT"},
