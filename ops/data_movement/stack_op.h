@@ -7,7 +7,8 @@
 namespace velt::graph_compiler::op {
 
 // Stacks the inputs along a new dimension `axis` of "output". Inputs are named as in `concat`. They can be views of the
-// output, so that their producers write directly to the output.
+// output, so that their producers write directly to the output. Constants aren't stacked at compile time: operations on
+// constants can round differently, so the results of existing models would change.
 class stack : public Operation {
  public:
   int64_t axis = 0;
