@@ -34,8 +34,11 @@ find_package(Threads REQUIRED)
 find_path(VELT_SDT_FOLDER sys/sdt.h REQUIRED)   # static probes, in the package systemtap-sdt-dev or systemtap-sdt-devel
 target_link_libraries(velt_flags INTERFACE Threads::Threads)
 if(VELT_SANITIZE)
+  # Checks for null pointers and object sizes take an eighth of the compile time. The address sanitizer finds nearly all
+  # of these errors, too.
   target_compile_options(velt_flags INTERFACE
-    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize=null,object-size -fno-sanitize-recover=all
+    -fno-omit-frame-pointer)
   target_link_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE})
 endif()
 
