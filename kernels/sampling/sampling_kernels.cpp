@@ -329,7 +329,7 @@ struct axis_positions {
   axis_positions(lanes coordinates, const coordinate_transform& transform, bool is_nearest) {
     const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift);
     const lanes limit(static_cast<float>(max_position));       // so that indices fit into 32 bits
-    const lanes clamped = min(max(position, -limit), limit);
+    const lanes clamped = min(limit, max(-limit, position));   // in this order, a NaN stays a NaN
     if (is_nearest) {                    // rounds halves away from zero
       const lanes sign = clamped & lanes(-0.0f);
       // Adding exactly 0.5 would also round up numbers slightly less than 0.5.
@@ -339,7 +339,7 @@ struct axis_positions {
       return;
     }
     const lanes floored = floor(clamped);
-    fraction = position - floored;       // not from `clamped`, so that a NaN coordinate leads to a NaN
+    fraction = clamped - floored;
     index_before = truncate_to_int(floored);
     index_after = index_before + int_lanes(1);
   }
