@@ -199,7 +199,7 @@ struct ContextState {
   std::vector<std::byte> shape_area_storage;
   bool has_replaced_functions = false;         // whether `function_contexts` may contain other contexts
   bool has_output_blocks = false;              // whether the library has ever allocated outputs for the caller
-  bool called_by_graph = false;                // whether the executed function was called by a graph, not by the user
+  bool called_by_graph = false;                // whether the current function was called by a graph, not by the user
   // Output blocks that aren't in `subgraph_outputs`. Some can't be used at present, because they contain an input that
   // the caller has passed.
   std::vector<OutputBlock> extra_output_blocks;

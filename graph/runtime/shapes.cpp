@@ -448,7 +448,11 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
     const ScopedAssignment leave_out_estimates(estimates_exceed_memory, true);
     return deduce_function_shapes(context, function);
   }
-  return workspace_size == IR::none ? -1 : deduction.result;
+  if (workspace_size != IR::none) return deduction.result;
+  // Graphs report failed calls themselves, unless the sizes are only estimates.
+  if (!context.state->called_by_graph)
+    log_graph_message(context, error, "VELT Graph: the workspace would be too large");
+  return -1;
 }
 
 static void mark_output_sizes_unknown(const ShapeCall& call) {

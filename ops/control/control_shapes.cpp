@@ -125,6 +125,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
   const ScopedAssignment assumptions_scope(callee.context->state->size_assumptions,
                                            call.context.state->size_assumptions);
+  const ScopedAssignment caller_scope(callee.context->state->called_by_graph, true);
   const int status = set_dynamic_shapes(*callee.context, *callee.function, {argument_shapes.data(), argument_count});
   if (status < 0) return -1;
   callee.context->shape_sources[callee.function->index] = shapes_from_calling_graph;

@@ -472,6 +472,14 @@ TEST(Shapes, OfAReshapeAreThoseOfOneBatch) {
   EXPECT_NE(model.error.find("[2, 4] can't become [2, 2]: the numbers of elements differ"), std::string::npos);
 }
 
+// Each argument could exist, but not the intermediate result.
+TEST(Shapes, OfTooManyElementsAreRefusedWithAReason) {
+  text_model model("function main(x: fp32[?, 1]) opset tza18 { a = tile(x: x, reps: [1, 4096]) "
+                   "y = reduce_max(x: a, axes: [1]) return y }");
+  EXPECT_EQ(VELTGraphContextSetBatchSize_v2(model.context(), "main", uint64_t{1} << 52), -1);
+  EXPECT_NE(model.error.find("the workspace would be too large"), std::string::npos);
+}
+
 // Shapes that a caller has set for a function are used neither when the graph calls it, nor for the functions that it
 // calls.
 TEST(Shapes, OfACalledFunctionAreThoseOfTheCall) {
