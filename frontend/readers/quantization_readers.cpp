@@ -216,7 +216,7 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
     fail_reading("rank of lut (rank=" + std::to_string(table.rank()) +
                  ") must be exactly 2 greater than that of indices (rank=" + std::to_string(indices.rank()) + ")");
   for (size_t k = 0; k < indices.rank(); ++k) {
-    const int64_t index_count = indices.shape[k];
+    const int64_t index_count = static_size_or_0(indices, k);
     const int64_t table_count = table.shape[k];
     const std::string dimension = "[" + std::to_string(k) + "] = ";
     if (table_count <= 0 || index_count % table_count != 0)

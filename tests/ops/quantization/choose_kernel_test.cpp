@@ -99,6 +99,12 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
   }
 }
 
+TEST(QuantizationKernels, DivideADynamicNumberOfIndicesAmongTables) {
+  test::text_model model("function main(x: fp32[?, 1]) opset tza18 {\n  indices: uint8[?, 1] = cast(x: x)\n"
+                         "  y = constexpr_lut_to_dense(indices: indices, lut: fp32[3, 1, 256, 1]{2})\n  return y\n}");
+  EXPECT_EQ(model.run({{"x", {{3, 1}, {0, 1, 2}}}})["y"], (test::fp32_tensor{{3, 1}, {2, 2, 2}})) << model.error;
+}
+
 TEST(QuantizationKernels, SayThatScalesMustBeFloats) {
   const struct { const char *quantization_scale, *dequantization_scale; } cases[] = {{"1", "1.0"}, {"1.0", "1"}};
   for (const auto& row : cases) {
