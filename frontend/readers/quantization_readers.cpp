@@ -6,6 +6,7 @@
 #include "ops/quantization/affine_dequantize_op.h"
 #include "ops/quantization/expand_op.h"
 #include "ops/quantization/quantize_op.h"
+#include "qef/shape_rule_parts.h"
 
 #include <algorithm>
 #include <numeric>
@@ -106,9 +107,9 @@ void require_same_rank(const Tensor& data, const char* name, const Tensor& param
                std::to_string(parameter.rank()) + ") arguments must have same rank");
 }
 
-// Returns a text such as "scale->size[1] = 8" for error messages.
+// Returns a text such as "scale->size[1] = 8" for error messages, or "scale->size[1] = ?" for a dynamic size.
 std::string describe_size(const char* name, const Tensor& tensor, size_t axis) {
-  return std::string(name) + "->size[" + std::to_string(axis) + "] = " + std::to_string(tensor.shape[axis]);
+  return std::string(name) + "[" + std::to_string(axis) + "] = " + QEF::shape_rules::describe(tensor.shape[axis]);
 }
 
 // Reads data with blockwise scales, which are blocks of elements that share a scale and an offset. The block size along
@@ -124,10 +125,11 @@ void read_blockwise_scales(QuantizeParser& parser) {
   for (size_t k = 0; k < data.rank(); ++k) {
     const int64_t scale_count = scale.shape[k];
     if (scale_count <= 0 || data.shape[k] % scale_count != 0)
-      fail_reading(describe_size("input", data, k) + " is not an exact multiple of " +
-                   describe_size("scale", scale, k));
+      fail_reading(describe_size("input->size", data, k) + " is not an exact multiple of " +
+                   describe_size("scale->size", scale, k));
     if (offset && offset->shape[k] != scale_count)
-      fail_reading(describe_size("scale", scale, k) + " is not the same as " + describe_size("offset", *offset, k));
+      fail_reading(describe_size("scale->size", scale, k) + " is not the same as " +
+                   describe_size("offset->size", *offset, k));
     parser->block_sizes.push_back(static_cast<uint32_t>(static_size_or_0(data, k) / scale_count));
   }
   parser.create_output("output");
@@ -218,10 +220,9 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
   for (size_t k = 0; k < indices.rank(); ++k) {
     const int64_t index_count = static_size_or_0(indices, k);
     const int64_t table_count = table.shape[k];
-    const std::string dimension = "[" + std::to_string(k) + "] = ";
     if (table_count <= 0 || index_count % table_count != 0)
-      fail_reading("indices->shape" + dimension + std::to_string(index_count) +
-                   " is not an exact multiple of lut->shape" + dimension + std::to_string(table_count));
+      fail_reading(describe_size("indices->shape", indices, k) + " is not an exact multiple of " +
+                   describe_size("lut->shape", table, k));
     parser->block_sizes.push_back(static_cast<uint64_t>(index_count / table_count));
   }
 }

@@ -4,6 +4,7 @@
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/expand.h"
 #include "ops/quantization/records.h"
+#include "qef/shape_rule_parts.h"
 
 #include <algorithm>
 #include <bit>
@@ -113,7 +114,7 @@ int block_depalettize::check_block_tables() {
   if (table.rank() != rank + 2) return reject(*this, unsupported, "lut rank != input rank + 2");
   const int64_t entry_count = table.shape[rank], vector_length = table.shape[rank + 1];
   if (entry_count != int64_t{1} << bits)
-    return reject(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entry_count) +
+    return reject(*this, unsupported, "lut.shape[-2] (num_palettes=" + QEF::shape_rules::describe(entry_count) +
                                           ") does not match range of indices data type (uint" + std::to_string(bits) +
                                           ")");
   if (vector_axis == -1 && vector_length != 1)

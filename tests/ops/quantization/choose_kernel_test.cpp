@@ -82,6 +82,9 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
   } cases[] = {
       {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 4]{1})",
        "input->size[1] = 6 is not an exact multiple of scale->size[1] = 4"},
+      {"constexpr_blockwise_shift_scale(data: v, scale: fp32[3, 1]{1})",
+       "input->size[0] = ? is not an exact multiple of scale->size[0] = 3",
+       "n = non_zero(x: x)\n  v: int8[?, 1] = cast(x: n)\n  q"},
       {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 6]{1}, offset: fp32[4, 1]{1})",
        "scale->size[1] = 6 is not the same as offset->size[1] = 1"},
       {"dequantize(input: int16[4, 6]{1}, scale: fp32{1})", "unsupported (de)quantization operation"},
