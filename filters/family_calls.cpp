@@ -277,7 +277,7 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                   size_t out_stride, VELTDataType indices_data_type, void* indices,
                                   size_t indices_stride) try {
-  if (!filter) return -1;
+  if (!filter) return report_failure("filter is NULL");
   if (as_filter_base(filter)->type != filter_type::pooling)
     return report_failure_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
   if (!check_batch_size(batch_size, {in_stride, out_stride, indices_stride})) return -1;
@@ -314,7 +314,8 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   if (!filter) return report_failure("filter is NULL");
   if (!out_delta) return report_failure("out_delta is NULL");
   if (!out_delta->data) return report_failure("out_delta->data is NULL");
-  if (as_filter_base(filter)->type != filter_type::pooling) return -1;
+  if (as_filter_base(filter)->type != filter_type::pooling)
+    return report_failure("VELT Pooling: Error wrong filter type, filter is not pooling");
   if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
     return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_filter_base(filter));

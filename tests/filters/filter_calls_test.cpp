@@ -89,6 +89,11 @@ TEST(FilterCalls, RefuseWithOneMessageAndTouchNothing) {
       {backward(product, &delta), "Tensor Contraction filter expects more than one input"},
       {[&] { return VELTFilterApplyTwoInput(nullptr, x, x, y); }, "VELTFilterApplyTwoInputBatch: invalid argument"},
       {[&] { return VELTFilterApplyTwoInput(layer, x, x, y); }, "invalid filter or incorrect number of inputs"},
+      {[&] { return VELTPoolingFilterApplyBatch(nullptr, 1, x, 0, y, 0, nullptr, 0); }, "filter is NULL"},
+      {[&] {
+         return VELTPoolingFilterApplyBackwardBatch(layer, 1, x, 0, nullptr, 0, y, 0, &delta, 0, nullptr, nullptr, 0);
+       },
+       "VELT Pooling: Error wrong filter type, filter is not pooling"},
       {[&] { return VELTFilterSetState(layer, x); },
        "VELT SetState: Target filter is NOT Dropout/Normalization filter"},
       {[&] { return VELTFilterGetState(nullptr, nullptr); }, "VELT GetState: Error filter is NULL"},
