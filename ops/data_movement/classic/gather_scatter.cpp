@@ -69,7 +69,8 @@ int load_and_check_operands(gather_scatter_call& call, VELTScatterMode mode, con
   if (ndarray_to_canonical(indices, call.indices) != 0) return invalid_descriptor;
   if (ndarray_to_canonical(out, call.out) != 0) return invalid_descriptor;
   for (const view* tensor : {&call.in, &call.indices, &call.out})
-    if (!tensor->data && element_count(*tensor) != 0) return invalid_descriptor;
+    if (!tensor->data && element_count(*tensor) != 0)
+      return call.fail(invalid_descriptor, "%s: a tensor has no data", call.name);
   return 0;
 }
 

@@ -245,6 +245,11 @@ TEST(ClassicMovement, RefusesIndicesAndShapes) {
   EXPECT_EQ(VELTGather(1, &t, &t, &r, nullptr), -1004);
   EXPECT_EQ(VELTScatter(1, 7, &r, &i, &t, nullptr), -1001);
   EXPECT_EQ(VELTGather(1, &t, nullptr, &r, nullptr), -1002);
+  VELTNDArrayDescriptor no_data = t;
+  no_data.data = nullptr;
+  test::LogCapture log;
+  EXPECT_EQ(VELTGather(1, &no_data, &i, &r, nullptr), -1002);
+  EXPECT_THAT(log.take(), testing::EndsWith("VELTGather: a tensor has no data"));
 }
 
 TEST(ClassicMovement, ShufflesAndKeepsBands) {
