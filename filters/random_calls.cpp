@@ -14,7 +14,7 @@ namespace {
 
 random_generator* as_generator(VELTRandomGenerator generator) { return static_cast<random_generator*>(generator); }
 
-int report_null_generator() { return report_failure("Generators and descriptors must not be NULL"); }
+int report_null_generator() { return report_failure("Generators, states and descriptors must not be NULL"); }
 
 }  // namespace
 
@@ -33,10 +33,10 @@ size_t VELTRandomGeneratorStateSize(VELTRandomGenerator generator) {
   return generator ? as_generator(generator)->stream.state_size() : 0;
 }
 int VELTRandomGeneratorGetState(VELTRandomGenerator generator, size_t size, void* state) try {
-  return generator && state ? get_random_state(*as_generator(generator), size, state) : -1;
+  return generator && state ? get_random_state(*as_generator(generator), size, state) : report_null_generator();
 } catch (const std::exception& exception) { return report_exception(exception); }
 int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, const void* state) try {
-  return generator && state ? set_random_state(*as_generator(generator), size, state) : -1;
+  return generator && state ? set_random_state(*as_generator(generator), size, state) : report_null_generator();
 } catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low,

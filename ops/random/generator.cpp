@@ -23,17 +23,21 @@ void destroy_random_generator(random_generator* generator) {
   filter_free(&parameters, generator);
 }
 
+static int report_small_state(const random_generator& generator, size_t size) {
+  return report_failure("VELT Random Generator: the state has %zu bytes, not %zu", generator.stream.state_size(), size);
+}
+
 int get_random_state(random_generator& generator, size_t size, void* state) {
   const std::lock_guard guard(generator.lock);
-  if (size < generator.stream.state_size()) return -1;
+  if (size < generator.stream.state_size()) return report_small_state(generator, size);
   generator.stream.get_state(state);
   return 0;
 }
 
 int set_random_state(random_generator& generator, size_t size, const void* state) {
   const std::lock_guard guard(generator.lock);
-  if (size < generator.stream.state_size()) return -1;
-  return generator.stream.set_state(state) ? 0 : -1;
+  if (size < generator.stream.state_size()) return report_small_state(generator, size);
+  return generator.stream.set_state(state) ? 0 : report_failure("VELT Random Generator: the state is invalid");
 }
 
 }  // namespace velt

@@ -103,7 +103,9 @@ TEST(Generator, RepeatsItself) {
   }
   const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream);
   const uint64_t invalid_state[5] = {1, 1, 0, 0, 8193};
+  test::LogCapture log;
   EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), 40, invalid_state), -1);
+  EXPECT_EQ(log.take(), "VELT Random Generator: the state is invalid");
 }
 
 TEST(Fills, HaveTheirMoments) {
