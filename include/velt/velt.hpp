@@ -19,9 +19,11 @@ namespace velt { namespace containers = std; }
 
 // Expected values of tensors, by name, for VELTGraphContextSetDebugIntermediates_v3. `data` is contiguous and in
 // row-major order. The caller owns it, and must keep it valid as long as the context uses the map. `data_type` must be
-// the type in the compiled graph, also if the model was converted to fp16: otherwise the differences are NaN. In the
-// first iteration of a loop whose first result is `i`, the name of a tensor `x` is "__wl_i}_body_itr0__x". Names that
-// the graph doesn't have, such as those of fused operations, are ignored.
+// the type in the compiled graph, also if the model was converted to fp16: otherwise the differences are NaN.
+// Names can differ from those in the model. An execution with an empty map prints them: "final generator of x". In a
+// loop, the beginning of the line "exec op" above also belongs to the name: "__wl_i}_body_itr0__x" is `x` in the first
+// iteration of the loop whose first result is `i`. Names that the graph doesn't have, such as those of fused
+// operations, are ignored.
 struct VELTDebugIntermediateValue {
   VELTDataType data_type;
   velt::containers::vector<uint64_t> shape;
