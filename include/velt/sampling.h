@@ -10,7 +10,7 @@ extern "C" {
 
 /* Resizes every dimension whose size differs between input and output. These dimensions must all grow, or all shrink;
    only tensors of one or two dimensions can shrink: pass the channels of an image as a batch. Linear interpolation can
-   resize at most two dimensions. Elements are fp32 or fp16. */
+   resize at most two dimensions. Elements are fp32 or fp16. Backward calls compute the gradient of the input. */
 typedef struct resize_layer_parameters {
   int32_t method;                          /* 0: nearest neighbour: output i of m is input i * (n / m) of n, computed
                                               as double and rounded down; 1: linear interpolation */

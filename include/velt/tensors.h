@@ -28,7 +28,7 @@ typedef uint32_t VELTPaddingMode;
 enum { VELTPaddingModeConstant = 0, VELTPaddingModeReflect = 1, VELTPaddingModeSymmetric = 2 };
 
 /* Supported are LastMajor layouts, vectors, images, VELTDataLayoutColumnMajorMatrix and
-   VELTDataLayoutConvolutionWeightsOIHW, of up to 4 dimensions. */
+   VELTDataLayoutConvolutionWeightsOIHW, of up to 4 dimensions. Backward calls compute the gradient of the input. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor o_desc;

@@ -1,12 +1,13 @@
 /* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only.
    To freeze a layer, don't pass its parameters to the optimizer. For validation, turn off dropout (see velt/random.h),
-   and call normalizations without `training`.
+   and call normalizations without `training`. They then have no gradients: to train other layers through a batch
+   normalization with fixed statistics, replace it by VELTArithmeticMultiplyAdd with a factor and an offset per channel.
    To average the gradients of several batches, set VELTNDArrayFlagBackpropAccumulate in the descriptors of the weights'
    gradients from the second batch on, and divide `gradient_scale` by the number of batches. Convolutions, LSTMs and
    normalizations can't accumulate these gradients: use another array for each batch, and add these yourself.
    A checkpoint consists of arrays of the caller, which a program can write to a file: parameters, accumulators, and the
-   running statistics of normalizations. Also save the number of the step, and the state of dropout layers with
-   VELTFilterGetState.
+   running statistics of normalizations. Also save the number of the step, and the states of dropout layers
+   (VELTFilterGetState) and random generators (VELTRandomGeneratorGetState).
    Training in bf16 saves memory, but hardly any time. Convolutions need weights and gradients in the type of their
    images: keep fp32 weights for the optimizer, and convert them with VELTCopy (velt/copy.h) before each step. */
 #ifndef VELT_TRAINING_H
