@@ -21,9 +21,9 @@ typedef struct { const void* data; size_t size; } velt_graph_t;
 typedef struct { void* data; size_t size; } velt_graph_context_t;
 
 /* One argument of a function. By default, data_ptr points to the elements of a tensor, and data_ptr_size is their size
-   in bytes. It may be larger than needed, so it isn't noticed if you pass int64 data for an int32 argument, or a larger
-   input without setting its sizes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or
-   a VELTTensor. Elements need no larger alignment than their own size. */
+   in bytes. It may be larger than needed, so it isn't noticed if you pass doubles or int64 data for a 32-bit argument,
+   or a larger input without setting its sizes. After VELTGraphContextSetArgumentType, data_ptr points to a
+   VELTNDArrayDescriptor or a VELTTensor. Elements need no larger alignment than their own size. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
 
 typedef int32_t VELTGraphArgumentType;       /* 0: the elements of a tensor */
@@ -99,7 +99,8 @@ VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* fun
                                              bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                 VELTTensor* tensor);
-/* Sets the strides in `tensor` to those that the graph requires for the sizes in `tensor`. */
+/* Sets the strides in `tensor` to those that the graph requires for the sizes in `tensor`. Strides that the caller may
+   choose become multiples of 64 bytes, and the last one 1: replace them by those of your data. */
 VELT_API int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument,
                                         VELTTensor* tensor);
 
