@@ -647,10 +647,12 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
     return channel_pairs <= std::min(max_pairs_for_pixels, max_pairs_for_threads);
   }
   // The other algorithms load a vector for each product if there is a single input channel. So planes are also faster
-  // for many output channels, unless they have to be copied, or are so narrow that most columns are summed one by one.
+  // for many output channels, unless they are so narrow that most columns are summed one by one, or copying them takes
+  // long: `dy` on several threads, or an input of which windows skip columns.
   const bool has_single_input = shape.groups * shape.input_channels == 1;
-  const bool are_planes_copied = shape.x_axis.step > 1 || do_planes_share_cache_sets(shape);
-  if (has_single_input && !are_planes_copied && !has_narrow_taps(shape.x_axis)) {
+  const bool is_copying_slow = (threads > 1 && do_planes_share_cache_sets(shape)) ||
+                               shape.x_axis.step > shape.x_axis.window_size;
+  if (has_single_input && !is_copying_slow && !has_narrow_taps(shape.x_axis)) {
     const size_t max_outputs = threads > 2 ? 64 : 128;   // each thread loads all of `dy`
     return shape.output_channels <= std::min(max_outputs, pixels / 12);
   }

@@ -288,6 +288,10 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     for (const size_t width : {1, 8})                      // contiguous rows
       check_gradient({1, 1, 2, outputs, make_axis(20003 / width, 5, 1, 1, 2), make_axis(width, 1, 1, 1, 0), 2});
   }
+  // Many outputs of a single input, whose planes are copied.
+  const convolution_shape single_input{3, 1, 1, 33, make_axis(32, 4, 2, 1, 1), make_axis(32, 4, 2, 1, 1), 1};
+  EXPECT_TRUE(is_plane_gradient_fast(single_input));
+  check_gradient(single_input);
   // So many images that the cached columns end between the last four.
   const convolution_shape many_images{1100, 1, 1, 7, make_axis(3, 3, 1, 1, 1), make_axis(11, 3, 1, 1, 1), 2};
   EXPECT_TRUE(is_plane_gradient_fast(many_images));
