@@ -138,8 +138,10 @@ bool is_valid_operation(const conv_dynamic_params& params, const Operands& opera
   const uint64_t groups = std::max<uint64_t>(1, params.groups);
   if (params.inputs >= conv_size_limit || params.outputs >= conv_size_limit) return false;
   if (params.inputs % groups != 0 || params.outputs % groups != 0) return false;
-  // The host doesn't execute this kernel, and its weights have other formats.
-  if (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC) return true;
+  // The host only infers the output shape of this kernel, whose weights have other formats.
+  const uint32_t rank = operands.input().rank;
+  if (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC)
+    return (rank == 3 || rank == 4) && operands.output().rank == rank;
 
   compact_descriptor weights{};
   weights.layout = params.weights_layout;

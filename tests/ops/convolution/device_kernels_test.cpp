@@ -1,6 +1,8 @@
 // Convolutions that are compiled for devices: their kernels for specific sizes, and the weight layouts of these
 // kernels.
 #include "ops/convolution/devices/network_kernels.h"
+#include "ops/convolution/devices/records.h"
+#include "tests/support/hand_made_graph.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -304,6 +306,22 @@ TEST(DeviceConvolution, MeasuresItsMemoryAndRefuses) {
     model.error.clear();
     EXPECT_TRUE(model.run({{"x", {{1, 2, 12}, std::vector<float>(24)}}}).empty());
     EXPECT_EQ(model.error, "VELT: Model was compiled for hardware not available on this device\n") << model.kernels();
+  }
+}
+
+// Stored graphs whose convolution processes a vector, or images.
+TEST(DeviceConvolution, NeedsImages) {
+  for (const size_t rank : {1, 3}) {
+    conv_dynamic_params params{};
+    for (uint64_t* values : {params.window, params.stride, params.dilation}) values[0] = values[1] = 1;
+    HandMadeGraph graph;
+    const std::vector<int64_t> sizes(rank, 4);
+    auto *y = graph.output("y", VELTDataTypeFloat32, sizes), *x = graph.input("x", VELTDataTypeFloat32, sizes),
+         *w = graph.input("w", VELTDataTypeFloat32, {4, 4, 1});
+    graph.call(KERNEL_CONV_VXA_DYNAMIC, params, {y}, {x, w});
+    GraphView view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status, rank == 3 ? ViewStatus::valid : ViewStatus::invalid) << rank;
   }
 }
 
