@@ -1,7 +1,7 @@
 /* Functions for all classic layers, which run without a compiled graph. Create a layer with its VELTFilterCreate
    function, apply it to any number of batches, and free it with VELTFilterDestroy. Parameters named stride are
-   distances between consecutive batch items, in elements. 0 doesn't stand for contiguous items: some layers then read
-   the first item for the whole batch.
+   distances between consecutive batch items, in elements. Don't pass 0 for contiguous items: some layers then use the
+   memory of the first item for the whole batch.
    To concatenate channels, as in skip connections, let several layers write into the same images: pass each the address
    of its first channel, and the size of the whole image as stride. Do the same with the gradients.
    Outputs must not overlap inputs. Exceptions are listed with the layers: "`out` may alias `in`" means that both may be

@@ -48,9 +48,9 @@ VELT_API VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const norm
                                                        const filter_parameters* parameters);
 
 /* Normalizes a batch. Strides count elements from one image to the next. If `training` is true, the call updates the
-   running statistics, and keeps the intermediate results that the backward call reads. Every call discards those of
-   earlier calls. If you pass several batches before their backward calls, such as real and generated images, create a
-   filter for each, with the same parameters: otherwise, gradients are wrong, without an error.
+   running statistics, and keeps the intermediate results that the backward call reads, until the filter is applied
+   again. If you pass several batches before their backward calls, such as real and generated images, create a filter
+   for each, with the same parameters: otherwise, gradients can be wrong without an error.
    Don't call the same filter from several threads at a time. `out` may alias `in`, and `in_delta` may alias `out_delta`
    (in-place operation), if both have the same type and strides.
    The caller may provide the memory for the intermediate results: VELTFilterGetStateSize returns the number of floats
