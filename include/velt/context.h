@@ -11,9 +11,9 @@
    execution. A function name may be NULL if the graph has only one function.
 
    Functions that return an int return 0 on success. On failure, they log the reason and return a negative value, such
-   as -1005 for an index out of range, which gathers and scatters only reject with `validate_indices`. Use a context
-   from one thread at a time: concurrent calls return -1006. Different contexts can run concurrently, even on the same
-   graph. */
+   as -1005 for an index out of range. Gathers and scatters use element 0 instead, unless `validate_indices` is true.
+   Use a context from one thread at a time: concurrent calls return -1006. Different contexts can run concurrently, even
+   on the same graph. */
 #ifndef VELT_CONTEXT_H
 #define VELT_CONTEXT_H
 

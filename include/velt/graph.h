@@ -99,8 +99,8 @@ VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* fun
                                              bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                 VELTTensor* tensor);
-/* Sets the strides in `tensor` to those that the graph requires for the sizes in `tensor`. Strides that the caller may
-   choose become multiples of 64 bytes, and the last one 1: replace them by those of your data. */
+/* Sets the strides in `tensor` to those that the graph requires for the sizes in `tensor`. Strides of an input that the
+   caller may choose become those of rows padded to multiples of 64 bytes: replace them by the strides of your data. */
 VELT_API int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument,
                                         VELTTensor* tensor);
 
