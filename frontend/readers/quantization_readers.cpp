@@ -244,7 +244,7 @@ void permute_vectors_to_axis(DepalettizeParser& parser, const Tensor& indices, i
     return add_intermediate_tensor(parser.context, *result, name, std::move(sizes));
   };
   size_list depalettized_sizes = indices.shape;
-  depalettized_sizes.back() *= vector_length;
+  depalettized_sizes.back() = QEF::shape_rules::multiply_sizes(indices.shape.back(), vector_length);
   size_list split_sizes = indices.shape;
   split_sizes.push_back(vector_length);
   size_list permuted_sizes = indices.shape;
