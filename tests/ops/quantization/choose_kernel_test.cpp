@@ -104,8 +104,11 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
 
 TEST(QuantizationKernels, DivideADynamicNumberOfIndicesAmongTables) {
   test::text_model model("function main(x: fp32[?, 1]) opset tza18 {\n  indices: uint8[?, 1] = cast(x: x)\n"
-                         "  y = constexpr_lut_to_dense(indices: indices, lut: fp32[3, 1, 256, 1]{2})\n  return y\n}");
-  EXPECT_EQ(model.run({{"x", {{3, 1}, {0, 1, 2}}}})["y"], (test::fp32_tensor{{3, 1}, {2, 2, 2}})) << model.error;
+                         "  tables = tile(x: fp32[3, 1, 1, 1]{5, 6, 7}, reps: [1, 1, 256, 1])\n"
+                         "  y = constexpr_lut_to_dense(indices: indices, lut: tables)\n  return y\n}");
+  const test::fp32_tensor x{{6, 1}, {0, 1, 2, 3, 4, 5}}, y{{6, 1}, {5, 5, 6, 6, 7, 7}};
+  EXPECT_EQ(model.run({{"x", x}})["y"], y) << model.error;
+  EXPECT_TRUE(model.run({{"x", {{4, 1}, {0, 1, 2, 3}}}}).empty()) << "4 isn't a multiple of 3";
 }
 
 TEST(QuantizationKernels, SayThatScalesMustBeFloats) {
