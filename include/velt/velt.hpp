@@ -21,9 +21,9 @@ namespace velt { namespace containers = std; }
 // row-major order. The caller owns it, and must keep it valid as long as the context uses the map. `data_type` must be
 // the type in the compiled graph, also if the model was converted to fp16: otherwise the differences are NaN.
 // Names can differ from those in the model. An execution with an empty map prints them: "final generator of x". In a
-// loop, the beginning of the line "exec op" above also belongs to the name: "__wl_i}_body_itr0__x" is `x` in the first
-// iteration of the loop whose first result is `i`. Names that the graph doesn't have, such as those of fused
-// operations, are ignored.
+// loop, the name also has the prefix that is printed for the operation: for "__wl_i}_body_itr0__: exec op 12", it is
+// "__wl_i}_body_itr0__x". This is `x` in the first iteration of the loop whose first result is `i`. Names that the
+// graph doesn't have, such as those of fused operations, are ignored.
 struct VELTDebugIntermediateValue {
   VELTDataType data_type;
   velt::containers::vector<uint64_t> shape;
