@@ -24,7 +24,8 @@ void destroy_random_generator(random_generator* generator) {
 }
 
 static int report_small_state(const random_generator& generator, size_t size) {
-  return report_failure("VELT Random Generator: the state has %zu bytes, not %zu", generator.stream.state_size(), size);
+  return report_failure_with_errno("VELT Random Generator: the state has %zu bytes, not %zu",
+                                   generator.stream.state_size(), size);
 }
 
 int get_random_state(random_generator& generator, size_t size, void* state) {
@@ -37,7 +38,9 @@ int get_random_state(random_generator& generator, size_t size, void* state) {
 int set_random_state(random_generator& generator, size_t size, const void* state) {
   const std::lock_guard guard(generator.lock);
   if (size < generator.stream.state_size()) return report_small_state(generator, size);
-  return generator.stream.set_state(state) ? 0 : report_failure("VELT Random Generator: the state is invalid");
+  if (!generator.stream.set_state(state))
+    return report_failure_with_errno("VELT Random Generator: the state is invalid");
+  return 0;
 }
 
 }  // namespace velt

@@ -105,7 +105,7 @@ TEST(Generator, RepeatsItself) {
   const uint64_t invalid_state[5] = {1, 1, 0, 0, 8193};
   test::LogCapture log;
   EXPECT_EQ(VELTRandomGeneratorSetState(generator.get(), 40, invalid_state), -1);
-  EXPECT_EQ(log.take(), "VELT Random Generator: the state is invalid");
+  EXPECT_THAT(log.take(), testing::EndsWith("VELT Random Generator: the state is invalid"));
 }
 
 TEST(Fills, HaveTheirMoments) {
