@@ -654,7 +654,7 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
                                shape.x_axis.step > shape.x_axis.window_size;
   if (has_single_input && !is_copying_slow && !has_narrow_taps(shape.x_axis)) {
     const size_t max_outputs = threads > 2 ? 64 : 128;   // each thread loads all of `dy`
-    return shape.output_channels <= std::min(max_outputs, pixels / 12);
+    if (shape.output_channels <= std::min(max_outputs, pixels / 12)) return true;
   }
   // Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
   // one kernel per group, and for short rows with 16 input channels, or 16 output channels and narrow taps. The other
