@@ -648,9 +648,11 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   }
   // The other algorithms load a vector for each product if there is a single input channel. So planes are also faster
   // for many output channels, unless they are so narrow that most columns are summed one by one, or copying them takes
-  // long: `dy` on several threads, or an input of which windows skip columns.
+  // long: `dy` if it is large or there are several threads, or an input of which windows skip columns.
+  constexpr size_t min_large_dy = size_t{1} << 22;       // floats. Its copy isn't kept in memory for the next call
   const bool has_single_input = shape.groups * shape.input_channels == 1;
-  const bool is_copying_slow = (threads > 1 && do_planes_share_cache_sets(shape)) ||
+  const bool is_copying_dy_slow = threads > 1 || shape.output_channels * pixels >= min_large_dy;
+  const bool is_copying_slow = (is_copying_dy_slow && do_planes_share_cache_sets(shape)) ||
                                shape.x_axis.step > shape.x_axis.window_size;
   if (has_single_input && !is_copying_slow && !has_narrow_taps(shape.x_axis)) {
     const size_t max_outputs = threads > 2 ? 64 : 128;   // each thread loads all of `dy`
