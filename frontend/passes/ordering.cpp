@@ -115,9 +115,11 @@ std::optional<OperationSet> Ordering::try_schedule_readers_before(const Tensor* 
       const bool overwrites_tensor = user == overwriting_op && read_tensor == tensor;
       const bool has_only_control_dependency = !user->reads(read_tensor);
       if (overwrites_tensor || has_only_control_dependency) continue;
-      // Control dependencies refer to an output of the operation that must run first.
+      // Control dependencies refer to an output of the operation that must run first. If other operations write parts
+      // of this output, `overwriting_op` waits for them, too.
       if (user->outputs().empty()) return std::nullopt;
-      if (!try_schedule_before(user, overwriting_op)) return std::nullopt;
+      for (const Operation* producer : block_.producers_of(user->outputs().begin()->second))
+        if (!try_schedule_before(producer, overwriting_op)) return std::nullopt;
       // Operations that read a view of the tensor also read its memory.
       const bool is_new = readers.insert(user).second;
       if (is_new && may_return_view(*user)) worklist.push_back(user->output("output"));

@@ -2,6 +2,7 @@
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/shape_op.h"
 #include "tests/support/compiler_graph.h"
+#include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
 
@@ -344,6 +345,19 @@ TEST(Scheduler, UpdatesWaitForReadersOfTheOldValues) {
     scheduler_pass(g.program);
     EXPECT_EQ(written(g.function->operations), r.order);
   }
+}
+
+// `joined` is written in two parts: one needs the old value of the state, the other one its new value.
+TEST(Scheduler, UpdatesDoNotWaitForTheirOwnReaders) {
+  text_model model(R"(function main(x: fp32[1, 2], s: state(fp32[1, 2])) opset tza18 {
+    old = relu(x: x)
+    new = scatter(data: old, indices: [0], updates: fp32[1, 1]{5}, axis: 1)
+    joined = concat(values: (new, old), axis: 0, interleave: true)
+    write_state(input: s, data: old)
+    write_state(input: s, data: new)
+    return joined })");
+  const fp32_tensor joined = model.run({{"x", {{1, 2}, {1, 2}}}, {"s", {{1, 2}, {0, 0}}}})["joined"];
+  EXPECT_THAT(joined.values, ElementsAre(5, 2, 1, 2)) << model.error;
 }
 
 class persistent_op : public plain_op {
