@@ -35,15 +35,27 @@ compiler_pass make_pass_reporting_errors(const char* name, int (*process_functio
   return {.run = process_program, .name = name};
 }
 
-// Converts the floating-point types, then replaces dynamic strides of buffers whose shape is static. Callers of a graph
-// can't set the strides of intermediate buffers, and called functions expect the strides that the runtime would choose.
-// These depend on the element type, so the types are converted first.
+// Replaces dynamic strides of intermediate buffers that the operation writes, if their shape is static. Callers of a
+// graph can't set these strides, and called functions expect those that the runtime would choose. Returns 0, or a
+// nonzero value after reporting that elements of a result would overlap.
+int resolve_strides_of_results(Operation* op) {
+  for (const auto& [name, result] : op->outputs()) {
+    auto* const buffer = dynamic_cast<TensorBuffer*>(static_cast<Tensor*>(result));
+    if (!buffer || !buffer->has_dynamic_strides() || buffer->has_dynamic_shape()) continue;
+    TensorBuffer resolved = *buffer;
+    if (!resolved.resolve_dynamic_strides())
+      return reject(*op, error,
+                    "the result's elements overlap, since its strides are " + format_list(resolved.strides));
+    if (!buffer->is_function_output) buffer->strides = resolved.strides;
+  }
+  return 0;
+}
+
+// Converts the floating-point types first, because strides depend on them.
 int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
   for (const Subgraph* block : nested_blocks_first(function))
-    for (const auto& tensor : block->tensors)
-      if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
-        static_cast<TensorBuffer&>(*tensor).resolve_dynamic_strides();
+    if (block->visit_operations(resolve_strides_of_results) != 0) return -1;
   return result;
 }
 

@@ -131,7 +131,7 @@ bool BufferLayout::is_interleaved() const {
   return std::any_of(interleave_factors.begin(), interleave_factors.end(), [](uint64_t factor) { return factor > 1; });
 }
 
-void TensorBuffer::resolve_dynamic_strides() {
+bool TensorBuffer::resolve_dynamic_strides() {
   const std::vector<uint16_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
   const size_list declared_strides = strides;
   const TensorShape declared_shape = {.data_type = data_type,
@@ -139,6 +139,10 @@ void TensorBuffer::resolve_dynamic_strides() {
                                       .strides = declared_strides.data(),
                                       .interleave_factors = factors.empty() ? nullptr : factors.data()};
   compute_strides(declared_shape, layout.row_alignment, shape.data(), strides.data());
+  TensorShape resolved_shape = declared_shape;
+  resolved_shape.sizes = shape.data();
+  resolved_shape.strides = strides.data();
+  return has_storage_for_all_elements(resolved_shape, declared_strides.data());
 }
 
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {

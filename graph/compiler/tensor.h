@@ -138,7 +138,8 @@ class TensorBuffer : public Tensor {
  public:
   using Tensor::Tensor;
   BufferLayout layout;
-  void resolve_dynamic_strides();                  // replaces dynamic strides by those that the runtime will choose
+  // Replaces dynamic strides by those that the runtime will choose. Returns false if elements overlap then.
+  bool resolve_dynamic_strides();
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorBuffer(*this)); }
   uint32_t required_alignment(bool) const override { return static_cast<uint32_t>(layout.row_alignment); }
   bool is_buffer() const override { return true; }

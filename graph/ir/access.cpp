@@ -46,8 +46,8 @@ int64_t compute_striped_byte_size(const TensorShape& shape) {
 
 // Returns the number of elements from the first to the last one, including those in between that don't belong to the
 // tensor. Returns nullopt if a stride is unknown, or after an overflow. No size may be 0 or unknown. For example, two
-// rows of 3 elements with a row stride of 4 span 7 elements.
-std::optional<int64_t> count_spanned_elements(const TensorShape& shape) {
+// rows of 3 elements with a row stride of 4 span 7 elements. Only counts dimensions with strides up to `max_stride`.
+std::optional<int64_t> count_spanned_elements(const TensorShape& shape, int64_t max_stride = INT64_MAX) {
   // The elements of an interleaved group are contiguous. Strides are the distances between groups.
   const uint16_t* const group_sizes = shape.interleave_factors;
   std::optional<int64_t> spanned_elements = 1;
@@ -55,6 +55,7 @@ std::optional<int64_t> count_spanned_elements(const TensorShape& shape) {
     spanned_elements = checked_mul(spanned_elements, int64_t{group_sizes[i]});
   for (uint32_t i = 0; i < shape.rank; ++i) {
     if (shape.strides[i] < 0) return std::nullopt;
+    if (shape.strides[i] > max_stride) continue;
     const int64_t last_index = shape.sizes[i] - 1;
     const int64_t last_group = group_sizes ? last_index / group_sizes[i] : last_index;
     spanned_elements = checked_add(spanned_elements, checked_mul(last_group, shape.strides[i]));
@@ -71,6 +72,18 @@ std::optional<int64_t> count_spanned_elements(const TensorShape& shape) {
   if (shape.stripe_width != 0) return compute_striped_byte_size(shape);
   const std::optional<int64_t> spanned_elements = count_spanned_elements(shape);
   return spanned_elements ? elements_to_bytes(*spanned_elements, shape.data_type) : -1;
+}
+
+// Whether a stride is too small for the elements of the dimensions inside, so that the slices of its dimension overlap.
+// All sizes and strides must be known, and no size may be 0.
+bool has_overlapping_slices(const TensorShape& shape) {
+  for (uint32_t i = 0; i < shape.rank; ++i) {
+    const int64_t group_size = shape.interleave_factors ? shape.interleave_factors[i] : 1;
+    const int64_t slice_count = ceil_div(shape.sizes[i], group_size);
+    const bool has_room = count_spanned_elements(shape, shape.strides[i]) <= checked_mul(slice_count, shape.strides[i]);
+    if (slice_count > 1 && !has_room) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -164,12 +177,15 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
   return elements_to_bytes(element_count, shape.data_type);
 }
 
-bool has_storage_for_all_elements(const TensorShape& shape) {
+bool has_storage_for_all_elements(const TensorShape& shape, const int64_t* declared_strides) {
   const bool is_contiguous = !shape.strides;
   if (is_contiguous) return true;
   const int64_t bytes = compute_byte_size(shape);
   const bool is_empty_or_unknown = bytes <= 0;
   if (is_empty_or_unknown) return true;
+  const bool has_chosen_strides =
+      std::any_of(declared_strides, declared_strides + shape.rank, [](int64_t stride) { return stride < 0; });
+  if (has_chosen_strides) return !has_overlapping_slices(shape);
   const int64_t packed_bytes =
       compute_byte_size({.data_type = shape.data_type, .rank = shape.rank, .sizes = shape.sizes});
   return packed_bytes >= 0 && packed_bytes <= bytes;

@@ -126,8 +126,9 @@ inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::S
 int64_t compute_byte_size(const TensorShape& shape);
 // Whether the memory of a tensor is large enough for all its elements, as far as the shape is known. Returns false if
 // elements overlap, such as those of a dimension with stride 0. Kernels may read such tensors, but must not write them:
-// a small tensor could have so many elements that writing them would take years.
-bool has_storage_for_all_elements(const TensorShape& shape);
+// a small tensor could have so many elements that writing them would take years. If no declared stride is dynamic, rows
+// may overlap as long as the memory is large enough.
+bool has_storage_for_all_elements(const TensorShape& shape, const int64_t* declared_strides);
 
 // A state is a tensor that keeps its value between executions. If `tensor` is a modified version of a state, returns
 // the first version, which owns the memory. Returns any other tensor unchanged.

@@ -217,7 +217,9 @@ const char* get_kernel_name(uint32_t id);
 // Whether the memory of each output is large enough for all its elements, as far as the sizes are known.
 inline bool outputs_have_storage_for_all_elements(const GraphView& graph, const IR::SerializedOperationV3& op) {
   const auto has_storage = [&](IR::TensorId id) {
-    return has_storage_for_all_elements(get_tensor_shape(graph, get_tensor(graph, id)));
+    const IR::SerializedTensor& tensor = get_tensor(graph, id);
+    return has_storage_for_all_elements(get_tensor_shape(graph, tensor),
+                                        get_tensor_declared_shape(graph, tensor).strides);
   };
   return std::ranges::all_of(get_op_outputs(graph, op), has_storage);
 }

@@ -57,6 +57,11 @@ TEST(Buffers, RowsOverEachOther) {
   // With a dynamic number of rows, and with a single row that is broadcast.
   for (const char* type : {"fp32[?, 64], strides: [16, 1]", "fp32[?, ?], strides: [0, 1]"})
     EXPECT_EQ(text_model(make_model(type)).kernels(), "COPY_DYNAMIC REDUCE_MIN_MAX") << type;
+  // A branch that returns them doesn't write them.
+  EXPECT_EQ(text_model(R"(function main(windows: buffer(fp32[3, 64], strides: [16, 1]), p: bool) opset tza18 {
+    chosen = cond(pred: p) do { return windows } do { return windows }
+    x = tensor_buffer_to_tensor(input: chosen)
+    return x })").error, "");
 }
 
 TEST(Buffers, OneRowForManyWithAnotherShape) {
@@ -81,6 +86,24 @@ TEST(Buffers, ParametersBetweenGaps) {
     ASSERT_EQ(y.values.size(), 128u) << layer << model.error;
     EXPECT_THAT(y.values, testing::Each(2)) << layer;
   }
+}
+
+// The library chooses open strides, without regard to those that the model states. It aligns rows to 64 bytes.
+TEST(Buffers, ResultsDoNotOverlap) {
+  const auto find_error = [](const std::string& sizes, const std::string& strides,
+                             const model_settings& settings = {}) {
+    text_model model("function main(x: fp32[" + sizes + "]) opset tza18 { y: buffer(fp32[" + sizes + "], strides: [" +
+                     strides + "]) = tensor_to_tensor_buffer(input: x) return y }", settings);
+    if (model.error.empty()) model.run({{"x", {{2, 3, 5}, std::vector<float>(30)}}});
+    return model.error;
+  };
+  EXPECT_THAT(find_error("2, 3, 5", "1, 1, ?"), testing::HasSubstr("overlap, since its strides are [1, 1, 1]"));
+  EXPECT_THAT(find_error("2, 3, 5", "15, ?, 1"), testing::HasSubstr("since its strides are [15, 16, 1]"));
+  EXPECT_THAT(find_error("2, ?, 5", "15, ?, 1"), testing::HasSubstr("more elements than its memory has room for"));
+  for (const char* strides : {"1, ?, 3", "60, ?, 1", "1, 2, 6"}) EXPECT_EQ(find_error("2, 3, 5", strides), "");
+  constexpr int32_t fp16_with_arguments = INT32_MIN + VELTDataTypeFloat16;
+  EXPECT_THAT(find_error("2, 3, 5", "60, ?, 1", {.downconvert_mode = fp16_with_arguments}),
+              testing::HasSubstr("since its strides are [60, 32, 1]"));
 }
 
 // Each output element is 1 + 1. It would be 3 if another output had overwritten an element of x too early.
